@@ -2,6 +2,7 @@
 #include "controls/richtext/fnrichtext.h"
 #include "host/descriptors/fnclassdata.h"
 #include "richtext/doc_file_builder.h"
+#include "support/jpeg_file.h"
 #include "support/window_test.h"
 #include "support/working_folder.h"
 
@@ -111,6 +112,14 @@ TEST_F(RichText, MakesALargePictureFitThePage) {
     std::ofstream("wide.png") << ws_encode_png(WsSurface({2000, 100}));
     EXPECT_EQ(rtc->InsertPicture(edit, u"wide.png", 0), RTC_DONE);
     EXPECT_NE(rtf().find(u"\\picwgoal11906\\pichgoal596"), std::u16string::npos); // A4 without margins
+}
+
+TEST_F(RichText, ShowsPhotographsAsAllReadersOfTheDocumentDo) {
+    const WorkingFolder folder;
+    std::ofstream("photo.jpg") << jpeg_file(2, CAMERA_STOOD);
+    EXPECT_EQ(rtc->InsertPicture(edit, u"photo.jpg", 0), RTC_DONE);
+    EXPECT_NE(rtf().find(u"\\picw2\\pich1\\"), std::u16string::npos);
+    EXPECT_EQ(rtf().find(u"457869660000"), std::u16string::npos); // the mark of the camera's notes
 }
 
 // At 96 pixels to the inch, half an inch lies above `a`, nothing between `a` and `b`, and an inch before `c`.

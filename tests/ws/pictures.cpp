@@ -1,4 +1,5 @@
 // Picture files are outside data: each kind is read whole, cut short at every byte, and damaged.
+#include "support/jpeg_file.h"
 #include "ws/draw/ws_icon.h"
 #include "ws/draw/ws_picture.h"
 
@@ -40,14 +41,6 @@ std::string gif_frame(char codes) {
 std::string unended_gif_file(size_t frames) {
     return "GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\xFF"s + gif_frame('\x44') +
            (frames > 1 ? gif_frame('\x4C') : "");
-}
-
-// A grey pixel, with the smallest tables that can describe it.
-std::string jpeg_file() {
-    const std::string one_code = "\1"s + std::string(16, '\0');
-    return "\xFF\xD8\xFF\xDB\0\x43\0"s + std::string(64, '\1') + "\xFF\xC0\0\x0B\x08\0\1\0\1\1\1\x11\0"s +
-           "\xFF\xC4\0\x14\0"s + one_code + "\xFF\xC4\0\x14\x10"s + one_code +
-           "\xFF\xDA\0\x08\1\1\0\0\x3F\0\x3F\xFF\xD9"s;
 }
 
 struct Sample {
@@ -116,13 +109,9 @@ TEST(Pictures, HaveFrames) {
     EXPECT_EQ(picture->frame(), 0u);
 }
 
-TEST(Pictures, OfACameraStandUprightHoweverItWasHeld) {
-    std::string bytes = jpeg_file();
-    bytes.replace(bytes.find("\x08\0\1\0\1"s), 5, "\x08\0\1\0\2"s); // It is two pixels wide.
-    EXPECT_EQ(load(bytes)->own_size(), (WsSize{2, 1}));
-    const std::string quarter_turn = "Exif\0\0II*\0\x08\0\0\0\1\0\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0"s;
-    bytes.insert(2, "\xFF\xE1\0"s + static_cast<char>(quarter_turn.size() + 2) + quarter_turn);
-    EXPECT_EQ(load(bytes)->own_size(), (WsSize{1, 2}));
+TEST(Pictures, StandAsTheCameraWasHeld) {
+    EXPECT_EQ(load(jpeg_file(2, CAMERA_LAY))->image().size(), (WsSize{2, 1}));
+    EXPECT_EQ(load(jpeg_file(2, CAMERA_STOOD))->image().size(), (WsSize{1, 2}));
 }
 
 TEST(Pictures, OfOtherKindsOrHugeSizesAreRefused) {

@@ -415,6 +415,19 @@ TEST_F(ViewsTest, CalendarRefusesWhatItsLimitsForbid) {
     EXPECT_EQ((Codes{range.first.day, range.last.day}), (Codes{29, 5}));
 }
 
+TEST_F(ViewsTest, CalendarSelectsAcrossMonthsWhileShiftIsHeld) {
+    const WsWindow calendar = add(WS_CALENDAR_CLASS, PLACE, MCS_MULTISELECT);
+    ws_send(calendar, MCM_SETMAXSELCOUNT, 60);
+    tell(calendar, MCM_SETCURSEL, 0, WsSystemTime{2026, 12, 0, 20});
+    ws_set_focus(calendar);
+    press(VK_NEXT, SHIFT);
+    press(VK_DOWN, SHIFT);
+    WsTimeRange range;
+    tell(calendar, MCM_GETSELRANGE, 0, range);
+    EXPECT_EQ((Codes{range.first.month, range.first.day, range.last.month, range.last.day}),
+              (Codes{12, 20, 1, 27}));
+}
+
 TEST_F(ViewsTest, DatePickerIsTypedIntoAndDropsDown) {
     const WsWindow picker = add(WS_DATE_PICKER_CLASS, {10, 10, 210, 34});
     tell(picker, DTM_SETSYSTEMTIME, GDT_VALID, WsSystemTime{2024, 1, 0, 31, 15, 4});
@@ -464,6 +477,9 @@ TEST_F(ViewsTest, AnimationPlaysThePicturesFrames) {
     EXPECT_EQ(color_at(clip, {}), ws_rgb(255, 0, 0));
     wait(400);
     EXPECT_EQ(color_at(clip, {}), ws_rgb(0, 0, 255));
+    EXPECT_EQ(notifications(), (Codes{ACN_START, ACN_STOP}));
+    ws_send(clip, ACM_PLAY, -1, ws_pack(0, -1));
+    ws_send(clip, ACM_PLAY, 1, ws_pack(0, 0)); // To show a single frame ends the playing.
     EXPECT_EQ(notifications(), (Codes{ACN_START, ACN_STOP}));
 }
 

@@ -2,6 +2,21 @@
 
 namespace rtc {
 
+namespace {
+
+// The readers of documents disagree on whether to turn a photograph as its camera says, which would change
+// its shape. So a document's own copy doesn't say it.
+void forget_orientation(std::string& jpeg) {
+    constexpr std::string_view NOTES("Exif\0\0", 6);
+    constexpr size_t SEGMENT_HEAD = 4; // a marker and the length
+    const size_t notes = jpeg.find(NOTES);
+    if (notes != std::string::npos && notes >= SEGMENT_HEAD &&
+        jpeg.compare(notes - SEGMENT_HEAD, 2, "\xFF\xE1") == 0)
+        jpeg[notes] = ' ';
+}
+
+} // namespace
+
 void Style::set_size(int32_t wanted) {
     constexpr int32_t SMALLEST = 2, LARGEST = 1000;
     half_points = std::clamp(wanted, SMALLEST, LARGEST);
@@ -14,6 +29,8 @@ void Style::set(Effect effect, bool is_on) {
 }
 
 std::optional<Picture> Picture::from_bytes(std::string bytes) {
+    if (bytes.starts_with("\xFF\xD8"))
+        forget_orientation(bytes);
     const std::optional<WsPicture> image = WsPicture::from_bytes(ws_bytes_of(bytes));
     if (!image)
         return std::nullopt;

@@ -44,10 +44,12 @@ class Animate : public WsControl {
             return false;
         first_ = first;
         last_ = std::min(last, clip_->frame_count() - 1);
-        rounds_ = first_ == last_ ? 0 : rounds;
+        const bool was_playing = std::exchange(rounds_, first_ == last_ ? 0 : rounds) != 0;
         show(first_);
         if (rounds_)
             command(ACN_START);
+        else if (was_playing)
+            command(ACN_STOP);
         return true;
     }
 

@@ -372,12 +372,12 @@ class Calendar : public WsControl {
             tell(MCN_SELCHANGE);
     }
 
-    // The selection goes along to the months that come up.
-    void turn(int32_t by) {
+    // The selection goes along to the months that come up, or grows into them.
+    void turn(int32_t by, bool extend) {
         const WsDay target =
             limits_.nearest(ws_day_in(ws_month(caret_) + months(by), ws_day_of_month(caret_)));
         show_from(shown_ + (ws_month(target) - ws_month(caret_)));
-        go_to(target, false);
+        go_to(target, extend);
     }
 
     uint32_t wanted_keys() const override { return DLGC_WANTARROWS; }
@@ -392,16 +392,16 @@ class Calendar : public WsControl {
         case VK_DOWN: go_to(caret_ + days(WEEK), event.shift); return true;
         case VK_HOME: go_to(ws_month(caret_) / 1, event.shift); return true;
         case VK_END: go_to(ws_month(caret_) / std::chrono::last, event.shift); return true;
-        case VK_PRIOR: turn(event.control ? -YEAR : -1); return true;
-        case VK_NEXT: turn(event.control ? YEAR : 1); return true;
+        case VK_PRIOR: turn(event.control ? -YEAR : -1, event.shift); return true;
+        case VK_NEXT: turn(event.control ? YEAR : 1, event.shift); return true;
         case VK_RETURN:
         case VK_SPACE: tell(MCN_SELECT); return true;
         }
         return false;
     }
 
-    bool on_wheel(int32_t notches, const WsMouseEvent&) override {
-        turn(-notches);
+    bool on_wheel(int32_t notches, const WsMouseEvent& event) override {
+        turn(-notches, event.shift);
         return true;
     }
 
@@ -413,7 +413,7 @@ class Calendar : public WsControl {
             ws_set_focus(window());
         const Layout places = layout();
         if (places.back.contains(event.point) || places.forward.contains(event.point))
-            return turn(places.back.contains(event.point) ? -month_step() : month_step());
+            return turn(places.back.contains(event.point) ? -month_step() : month_step(), event.shift);
         const bool on_today = places.today.contains(event.point) && limits_.contains(today());
         const std::optional<WsDay> day = on_today ? today() : day_at(event.point);
         if (!day)
