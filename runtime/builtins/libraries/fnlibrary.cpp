@@ -114,7 +114,9 @@ FnNullable<int16_t> import_entry(COB_THIS* ctx) {
     const auto syntax = arguments.next<const char16_t*>();
     const auto errors = arguments.next<FnNotNullRef>();
     const auto comment = arguments.next<std::optional<FnText>>();
-    if (object.find(u' ') != object.npos) {
+    // A listing takes what follows the first point for the kind of an entry.
+    const bool is_nameless = object.empty() && !arguments.met_null();
+    if (is_nameless || object.find_first_of(u" .") != object.npos) {
         errors.set(kx_message(texts::bad_entry_name));
         return {FAILED, arguments.met_null()};
     }
