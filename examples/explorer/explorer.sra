@@ -7,5 +7,6 @@ event open;
 string top = "."
 
 if commandline <> "" then top = commandline
+if Left(top, 1) = '"' then top = Mid(top, 2, Len(top) - 2) // a path with a blank arrives in quotes
 OpenWithParm(w_explorer, top)
 end event

@@ -13,9 +13,11 @@ integer file
 if Match(Lower(path), "\.rtf$") or Match(Lower(path), "\.html?$") then
     if rte_text.InsertDocument(path, true) = 1 then return
 end if
-file = FileOpen(path, streammode!, read!, shared!)
-FileReadEx(file, bytes, MOST_BYTES)
-FileClose(file)
+if FileLength64(path) >= 0 then // Who opens a pipe waits for the program that writes into it.
+    file = FileOpen(path, streammode!, read!, shared!)
+    FileReadEx(file, bytes, MOST_BYTES)
+    FileClose(file)
+end if
 rte_text.ClearAll()
 rte_text.ReplaceText(String(bytes, encodingutf8!))
 rte_text.SelectText(1, 1, 0, 0)

@@ -40,11 +40,12 @@ end function
 public subroutine show_files (string folder);
 listviewitem item
 string names[], kind
-integer index
+integer index, count
 
 lv_files.DeleteItems()
 item.pictureindex = 1
-for index = 1 to list(folder, FILES, names)
+count = list(folder, FILES, names) // In the loop's own line it would be called for every round.
+for index = 1 to count
     item.data = folder + "/" + names[index]
     kind = ""
     if Pos(names[index], ".") > 0 then kind = Mid(names[index], LastPos(names[index], ".") + 1)
@@ -70,7 +71,7 @@ event open;
 string top
 long root
 
-ChangeDirectory(Message.StringParm)
+if ChangeDirectory(Message.StringParm) <> 1 then MessageBox("Explorer", "There is no such folder.", exclamation!)
 top = GetCurrentDirectory()
 root = add_folder(0, top, top)
 tv_folders.ExpandItem(root)
@@ -105,10 +106,11 @@ end type
 event itempopulate;
 treeviewitem item
 string names[]
-integer index
+integer index, count
 
 GetItem(handle, item)
-for index = 1 to list(item.data, FOLDERS, names)
+count = list(item.data, FOLDERS, names)
+for index = 1 to count
     add_folder(handle, names[index], item.data + "/" + names[index])
 next
 end event

@@ -5,10 +5,11 @@
 #include <cstdio>
 
 int main() {
-    constexpr uint32_t VISIBLE = 0x10000000;
+    constexpr uint32_t VISIBLE = 0x10000000, TITLE_AND_FRAME = 0x00CF0000;
     constexpr int32_t WIDTH = 320, HEIGHT = 200;
     KXW_RegisterClass(u"Host", KXW_DefaultProc);
-    const kxWindow window = KXW_CreateWindow(u"Host", 0, u"Host", VISIBLE, 100, 100, WIDTH, HEIGHT, 0);
+    const kxWindow window =
+        KXW_CreateWindow(u"Host", 0, u"Host", VISIBLE | TITLE_AND_FRAME, 100, 100, WIDTH, HEIGHT, 0);
 
     const char16_t* const libraries[] = {u"./pages"}; // This is what kxbuild has made.
     FN_PLUGIN_SETTINGS settings;

@@ -8,6 +8,7 @@ end type
 type variables
 string path
 string stored // what the file has
+boolean is_unwanted // its changes are
 end variables
 
 public function string contents ();
@@ -45,12 +46,14 @@ end subroutine
 
 // False when the note is still unsaved.
 public function boolean save ();
+constant ulong ASK_BEFORE_REPLACING = 8192
 string name
 integer file
 long written
 
 if path = "" then
-    if GetFileSaveName("Save the note", path, name, "note", w_notes.FILTER) <> 1 then return false
+    if GetFileSaveName("Save the note", path, name, "note", w_notes.FILTER, "", ASK_BEFORE_REPLACING) <> 1 then &
+        return false
 end if
 file = FileOpen(path, streammode!, write!, lockwrite!, replace!)
 written = FileWriteEx(file, Blob(contents(), encodingutf8!))
@@ -73,12 +76,30 @@ end event
 
 event closequery;
 if contents() = stored then return 0
+is_unwanted = false
 OpenWithParm(w_unsaved, sle_subject.text)
-if Message.StringParm = "discard" then return 0
-if Message.StringParm = "save" then
+choose case Message.StringParm
+case "save"
     if save() then return 0
-end if
+case "discard"
+    is_unwanted = true
+    return 0
+end choose
 return 1
+end event
+
+// When the user logs out, nobody answers that question and the window closes all the same: so the note is saved,
+// a new one in the working folder.
+event close;
+long number
+
+if contents() = stored or is_unwanted then return
+do while path = ""
+    number++
+    path = GetCurrentDirectory() + "/Unsaved note " + String(number) + ".note"
+    if FileExists(path) then path = ""
+loop
+save()
 end event
 
 event resize;

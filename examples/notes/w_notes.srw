@@ -10,11 +10,20 @@ type variables
 constant string FILTER = "Notes (*.note),*.note"
 end variables
 
-// An empty path stands for a new note.
+// An empty path stands for a new note. One that is open comes to the front.
 public subroutine show_note (string path);
-w_note sheet
+constant integer WINDOW_MENU = 2 // It lists the notes.
+w_note sheet, open_sheet
 
-OpenSheetWithParm(sheet, path, this, 0, original!)
+open_sheet = GetFirstSheet()
+do while IsValid(open_sheet)
+    if path <> "" and open_sheet.path = path then
+        open_sheet.SetFocus()
+        return
+    end if
+    open_sheet = GetNextSheet(open_sheet)
+loop
+OpenSheetWithParm(sheet, path, this, WINDOW_MENU, original!)
 end subroutine
 
 event open;

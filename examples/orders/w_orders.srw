@@ -7,5 +7,7 @@ integer height = 2730
 end type
 
 event open;
-OpenSheet(w_book, this, 0, layered!)
+constant integer VIEW_MENU = 3 // It lists the sheet.
+
+OpenSheet(w_book, this, VIEW_MENU, layered!)
 end event

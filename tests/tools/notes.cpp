@@ -12,11 +12,15 @@ std::string contents(const fs::path& file) {
     return (std::stringstream() << std::ifstream(file).rdbuf()).str();
 }
 
-TEST(Notes, AreTypedAndSavedOnADesktop) {
-    const WorkingFolder folder;
+void build() {
     const fs::path engine = fs::path(os_program_path()).parent_path().parent_path();
     ASSERT_EQ(ChildProcess({engine / "kxbuild", KX_EXAMPLES "/notes", "-o", "notes"}).finish(),
               std::pair(0, std::string()));
+}
+
+TEST(Notes, AreTypedAndSavedOnADesktop) {
+    const WorkingFolder folder;
+    ASSERT_NO_FATAL_FAILURE(build());
 
     VirtualDesktop desktop;
     ChildProcess notes({"./notes"});
@@ -35,6 +39,24 @@ TEST(Notes, AreTypedAndSavedOnADesktop) {
 
     EXPECT_EQ(notes.finish(), std::pair(0, std::string()));
     EXPECT_EQ(contents("first.note"), "Café 漢\nIdeas\nfalse\nfalse\nBeans");
+}
+
+TEST(Notes, AreKeptWhenTheirUserLogsOutWithoutAnAnswer) {
+    const WorkingFolder folder;
+    ASSERT_NO_FATAL_FAILURE(build());
+    std::ofstream("Unsaved note 1.note") << "older";
+
+    VirtualDesktop desktop;
+    ChildProcess notes({"./notes"});
+    desktop.with_window("Notes", "windowfocus --sync");
+    desktop.type("Tea");
+    desktop.press("ctrl+q");
+    desktop.with_window("Unsaved note", "windowfocus --sync");
+    desktop.end_server();
+
+    EXPECT_EQ(notes.finish().first, 0);
+    EXPECT_EQ(contents("Unsaved note 1.note"), "older");
+    EXPECT_EQ(contents("Unsaved note 2.note"), "Tea\nHome\nfalse\nfalse\n");
 }
 
 } // namespace

@@ -94,10 +94,27 @@ std::optional<Prototype> Checker::search(const Type& type, Request& request, OB_
     return std::nullopt;
 }
 
+// What would make all arguments fit; empty when something else is wrong too.
+TextView Checker::hint_for(const std::vector<Node>& arguments, const Prototype& routine) {
+    TextView hint;
+    if (arguments.size() != routine.parameters.size())
+        return hint;
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const Type& wanted = routine.parameters[i].type;
+        if (fits(arguments[i], wanted))
+            continue;
+        hint = wanted.is_text() ? conversion_hint(arguments[i], wanted) : u"";
+        if (hint.empty())
+            break;
+    }
+    return hint;
+}
+
 void Checker::refuse(const Request& request, const Node* object) {
     constexpr size_t MOST_SHOWN = 6;
     std::ranges::for_each(request.arguments, [this](const Node& argument) { require_known(argument); });
     std::vector<Text> forms;
+    TextView hint;
     bool has_other_kind = false;
     for (const Type& type : request.searched) {
         for (const Prototype& candidate : unit_.routines_named(type, request.name)) {
@@ -105,6 +122,8 @@ void Checker::refuse(const Request& request, const Node* object) {
             has_other_kind |= candidate.event != request.style.event;
             if (candidate.event == request.style.event && std::ranges::count(forms, form) == 0)
                 forms.push_back(form);
+            if (hint.empty())
+                hint = hint_for(request.arguments, candidate);
         }
     }
     const Text routine = join(request.style.event ? u"event '" : u"function '", request.name, u"'");
@@ -114,8 +133,9 @@ void Checker::refuse(const Request& request, const Node* object) {
                 object ? join(u"'", unit_.name_of(object->type), u"' has no ") : u"there is no ", routine,
                 has_other_kind
                     ? (request.style.event ? u", but a function" : u"; an event is called with 'event'")
-                : variable && variable->type.array ? u"; subscripts stand in '[ ]'"
-                                                   : u"");
+                : variable && variable->type.array         ? u"; subscripts stand in '[ ]'"
+                : !object && unit_.find_type(request.name) ? u"; objects are made by 'create'"
+                                                           : u"");
     }
     if (request.status == OB_ACCESS_DENIED)
         fail(Fault::Access, request.at, routine, u" can't be called from here");
@@ -129,8 +149,8 @@ void Checker::refuse(const Request& request, const Node* object) {
     for (const Node& argument : request.arguments)
         given.push_back({{}, argument.type});
     fail(Fault::Type, request.at, routine, u" expects ", expected,
-         forms.size() > MOST_SHOWN ? u" or the like" : u"", u", found ",
-         parameters_text(unit_, given, false));
+         forms.size() > MOST_SHOWN ? u" or the like" : u"", u", found ", parameters_text(unit_, given, false),
+         hint);
 }
 
 // What is given to an "any" has to be known by itself: a global enumeration's value is, once its type was
@@ -201,7 +221,10 @@ std::optional<Node> Checker::member_call(Node& object, Request& request) {
     if (open)
         object = convert(std::move(object), unit_.system_class(classes::korvobject));
     if (!object.type.is_object())
-        mismatch(object, u"an object before the '.'");
+        mismatch(object, u"an object before the '.'",
+                 object.type.array       ? u"; 'list[UpperBound(list) + 1] = item' appends to a list"
+                 : object.type.is_text() ? u"; functions take the text as an argument"
+                                         : u"");
     if (open || request.style.dynamic)
         return bind_dynamic(std::move(object), request);
     const std::optional<Prototype> found = search(object.type, request, unit_.relation(self_, object.type));

@@ -1,5 +1,6 @@
 // Types, names, fields and items.
 #include "compiler/checking/cm_checker.h"
+#include "compiler/syntax/cm_scanner.h"
 #include "numbers/classes.h"
 
 namespace cm {
@@ -12,10 +13,10 @@ Checker::Checker(Unit& unit, Type self, Locals* locals)
       has_instance_(self_.is_object() && !unit.descends(self_, unit.system_class(classes::function_object))) {
 }
 
-void Checker::mismatch(const Node& found, TextView expected) {
+void Checker::mismatch(const Node& found, TextView expected, TextView hint) {
     require_known(found);
     fail(Fault::Type, found.at, u"expected ", expected, u", found ",
-         found.kind == Node::List ? u"a list" : unit_.name_of(found.type));
+         found.kind == Node::List ? u"a list" : unit_.name_of(found.type), hint);
 }
 
 // --- Types -------------------------------------------------------------------------------------------------
@@ -23,7 +24,8 @@ void Checker::mismatch(const Node& found, TextView expected) {
 Type Checker::type(const TypeName& name) {
     std::optional<Type> found = unit_.find_type(name.name);
     const auto refuse = [&] {
-        unknown(name.name, name.at, u"expected a type, found '", name.name, u"'");
+        unknown(name.name, name.at, u"expected a type, found '", name.name, u"'",
+                foreign_word_hint(name.name));
     };
     if (!found && unit_.declarations_only) {
         unit_.member_errors().attempt(refuse);
@@ -92,7 +94,9 @@ Node Checker::expression(const Expression& e) {
         if (std::optional<Node> found = find_name(e))
             return std::move(*found);
         unknown(e.name, e.at, u"'", e.name, u"' is not declared",
-                e.name.find(u'-') != e.name.npos ? u"; a subtraction needs blanks around its '-'" : u"");
+                e.name.find(u'-') != e.name.npos ? u"; a subtraction needs blanks around its '-'"
+                : unit_.find_enum_value(e.name)  ? join(u"; the enumerated value is '", e.name, u"!'")
+                                                 : Text(foreign_word_hint(e.name)));
     case Expression::This: return self(0, e.at);
     case Expression::Parent: return self(1, e.at);
     case Expression::Member: return member(e);
@@ -304,7 +308,8 @@ Node Checker::item(const Expression& e) {
     if (array.kind == Node::Property && array.operands.size() == 2)
         return open_item(std::move(array), e);
     if (!array.type.array || array.kind == Node::List)
-        mismatch(array, u"an array before the '['");
+        mismatch(array, u"an array before the '['",
+                 array.type.is_text() ? u"; 'Mid(text, n, 1)' is one character" : u"");
     const size_t dimensions = std::max<size_t>(array.type.bounds.size(), 1);
     if (e.operands.size() != 1 + dimensions)
         fail(Fault::Type, e.at, u"expected ", dimensions, dimensions == 1 ? u" subscript" : u" subscripts",

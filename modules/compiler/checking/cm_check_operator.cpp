@@ -113,6 +113,18 @@ bool Checker::converts(const Type& from, const Type& to) const {
            unit_.descends(from, to) || unit_.descends(to, from);
 }
 
+TextView conversion_hint(const Node& value, const Type& to) {
+    const Type& from = value.type;
+    const bool has_text =
+        from.is_number() || from.is(OB_BOOL) || from.is(OB_DATE) || from.is(OB_TIME) || from.is(OB_DATETIME);
+    if (has_text && to.is_text())
+        return u"; 'String(...)' makes a text of it";
+    if (!from.is_text() || !to.is_number())
+        return u"";
+    return value.kind == Node::Literal ? u"; numbers stand without quotes"
+                                       : u"; functions as 'Long(...)' read numbers from texts";
+}
+
 Node Checker::convert_list(Node list, const Type& to) {
     if (!to.array && !to.is(OB_ANY) && !to.is_automatic())
         mismatch(list, unit_.name_of(to));
@@ -162,7 +174,7 @@ Node Checker::convert(Node from, const Type& to) {
     if (from.type == to)
         return from;
     if (!converts(from.type, to) || (from.is_null() && (to.array || to.is_automatic())))
-        mismatch(from, unit_.name_of(to));
+        mismatch(from, unit_.name_of(to), conversion_hint(from, to));
     if (from.kind == Node::Literal && !to.array && !to.is(OB_ANY)) {
         if (std::optional<Constant> folded = fold_conversion(from.value, to.code)) {
             warn_of_wrapping(from, *folded);
@@ -251,7 +263,10 @@ Node Checker::binary(Operator op, Node left, Node right, Position at) {
     const std::optional<RT_OPCODE> opcode = type ? opcode_of(op, *type) : std::nullopt;
     if (!opcode)
         fail(Fault::Type, at, u"'", names_of(op).symbol, u"' is not defined for ", unit_.name_of(left.type),
-             u" and ", unit_.name_of(right.type));
+             u" and ", unit_.name_of(right.type),
+             op != Add             ? u""
+             : left.type.is_text() ? conversion_hint(right, left.type)
+                                   : conversion_hint(left, right.type));
     Node node = make_node(Node::Operation, {is_arithmetic(op) ? type->code : uint16_t{OB_BOOL}}, left.at);
     node.opcode = *opcode;
     const bool is_constant = left.kind == Node::Literal && right.kind == Node::Literal;

@@ -59,7 +59,7 @@ private:
 
     template <class... Parts>
     [[noreturn]] void unknown(const Text& name, Position at, const Parts&... parts);
-    [[noreturn]] void mismatch(const Node& found, TextView expected);
+    [[noreturn]] void mismatch(const Node& found, TextView expected, TextView hint = {});
 
     Node expression(const Expression& expression); // also a property, a place that is only written, or void
     Node enumerated(const Expression& name);
@@ -91,6 +91,7 @@ private:
     std::optional<Prototype> search(const Type& type, Request& request, OB_RELATION relation,
                                     std::span<const Parameter> expected);
     bool fits(const Node& argument, const Type& expected);
+    TextView hint_for(const std::vector<Node>& arguments, const Prototype& routine);
     Node bind(Callee callee, const Prototype& prototype, std::optional<Node> object, Request& request);
     bool awaits_value(const Prototype& chosen, const Request& request);
     Node bind_dynamic(Node object, Request& request);
@@ -131,7 +132,9 @@ Node make_call(Callee callee, Type result, Position at, std::optional<Node> obje
 bool is_variable(const Node& node);
 const Node* find_unknown(const Node& value); // an enumerated one without a type; also within a list
 bool is_whole_number(const Node& node);      // an integer, or a decimal that was one a moment ago
-Node as_whole_number(Node number);           // such a decimal as the integer; all else as it is
+// What to tell who forgets to convert a value: "; ...", or nothing where no function would help.
+TextView conversion_hint(const Node& value, const Type& to);
+Node as_whole_number(Node number); // such a decimal as the integer; all else as it is
 // In which the operator computes numbers of these types.
 Type number_type(OT_OPERATOR op, const Type& left, const Type& right);
 

@@ -61,7 +61,13 @@ void Cursor::expected(TextView what) const {
         fail(Fault::Syntax, position(), peek().text);
     if (peek().kind == Token::Word && errors.is_misused(peek().text))
         fail_silently();
-    fail(Fault::Syntax, position(), u"expected ", what, u", found ", describe(peek()));
+    const Token before = at_ > 0 ? tokens_[at_ - 1] : Token();
+    TextView hint = peek().kind == Token::Word ? foreign_word_hint(peek().text) : u"";
+    if (before.kind == Token::String && TextView(before.text).ends_with(u'\\'))
+        hint = u"; a quote within a text is written '~\"'";
+    else if (before.is(u"new"))
+        hint = foreign_word_hint(before.text);
+    fail(Fault::Syntax, position(), u"expected ", what, u", found ", describe(peek()), hint);
 }
 
 Text Cursor::word(TextView what) {

@@ -41,7 +41,7 @@ private:
             return Construct::Choose;
         if (first.is(u"next") || closed.is(u"for"))
             return Construct::For;
-        if (first.is(u"loop"))
+        if (first.is(u"loop") || closed.is_any({u"do", u"loop", u"while"}))
             return Construct::Loop;
         if (first.is_any({u"catch", u"finally"}) || closed.is(u"try"))
             return Construct::Try;
@@ -88,7 +88,8 @@ private:
         }
         // Should it fail, it may have been meant to open a construct.
         const bool like_opener =
-            find_ahead({u"then", u"to", u"case", u"while", u"until"}) && !is_one_line_if();
+            in_.peek().is(u"while") ||
+            (find_ahead({u"then", u"to", u"case", u"while", u"until"}) && !is_one_line_if());
         const bool parsed = in_.errors.attempt([&] {
             if (std::optional<Statement::What> compound = compound_statement()) {
                 statements.push_back({at, std::move(*compound)});
@@ -199,6 +200,8 @@ private:
         For statement;
         const bool parsed = in_.statement([&] {
             statement.counter = parse_operand(in_);
+            if (in_.peek().is(u"in"))
+                in_.expected(u"numbers to count through, as '= 1 to UpperBound(list)'");
             in_.expect(u"=");
             statement.first = parse_expression(in_);
             in_.expect(u"to");
@@ -233,6 +236,8 @@ private:
         statement.end = in_.position();
         if (in_.accept(u"loop"))
             loop_condition(statement, statement.after);
+        else if (in_.peek().is(u"end") && in_.peek(1).is_any({u"do", u"loop", u"while"}))
+            in_.statement([&] { in_.expected(u"'loop'"); });
         else
             report_unclosed(at, u"do", u"loop");
         return statement;
@@ -279,8 +284,16 @@ private:
                  (in_.peek(type + 1).is(u"=") || in_.peek(type + 1).ends_statement())));
     }
 
+    // A class may be named like a word of another language, so that a declaration can begin with it.
+    bool at_foreign_statement() const {
+        return in_.is_name() && in_.is_name(1) && !foreign_word_hint(in_.peek().text).empty() &&
+               !in_.peek(2).ends_statement() && !in_.peek(2).is_any({u"=", u",", u"[", u"else"});
+    }
+
     void add_simple_statement(Body& statements) {
         const Position at = in_.position();
+        if (at_foreign_statement())
+            in_.expected(u"a statement");
         if (!in_.peek().is(u"constant") && !at_declaration()) {
             statements.push_back({at, simple_statement()});
             return;

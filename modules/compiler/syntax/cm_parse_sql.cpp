@@ -265,6 +265,9 @@ private:
         for (const Piece& piece : pieces) {
             if (!sql_.text.empty() && (piece.after_blank || &piece == &pieces.front()))
                 sql_.text += u' ';
+            if (piece.text == u"(" && !piece.after_blank && &piece != &pieces.front() &&
+                (&piece - 1)->is_host_variable())
+                fail(Fault::Syntax, piece.at, u"expected a variable after ':', found a call");
             if (piece.is_host_variable())
                 add_input(piece, piece.text);
             else

@@ -33,6 +33,24 @@ constexpr std::pair<TextView, TextView> FOREIGN_SYMBOLS[] = {{u"==", u"'=' for '
                                                              {u"||", u"'or'"},
                                                              {u"!", u"'not'"}};
 
+constexpr std::pair<TextView, TextView> FOREIGN_WORDS[] = {
+    {u"#", u"; comments begin with '//'"},
+    {u"%", u"; 'Mod(a, b)' is a remainder"},
+    {u"bool", u"; is 'boolean' meant?"},
+    {u"break", u"; 'exit' leaves a loop"},
+    {u"elif", u"; is 'elseif' meant?"},
+    {u"endif", u"; is 'end if' meant?"},
+    {u"except", u"; is 'catch' meant?"},
+    {u"float", u"; is 'double' meant?"},
+    {u"new", u"; is 'create' meant?"},
+    {u"none", u"; is 'null' meant?"},
+    {u"self", u"; is 'this' meant?"},
+    {u"str", u"; is 'string' meant?"},
+    {u"super", u"; 'super::f()' calls an ancestor's function"},
+    {u"switch", u"; is 'choose case' meant?"},
+    {u"while", u"; is 'do while' meant?"},
+};
+
 constexpr TextView SQL_WORDS[] = {u"close",    u"commit",     u"connect",  u"declare", u"delete",
                                   u"describe", u"disconnect", u"execute",  u"fetch",   u"insert",
                                   u"open",     u"prepare",    u"rollback", u"select",  u"selectblob",
@@ -55,6 +73,11 @@ bool Token::is_any(std::initializer_list<TextView> spellings) const {
 
 bool is_reserved(TextView word) {
     return std::ranges::binary_search(RESERVED, word);
+}
+
+TextView foreign_word_hint(TextView word) {
+    const auto found = std::ranges::find(FOREIGN_WORDS, word, &std::pair<TextView, TextView>::first);
+    return found != std::end(FOREIGN_WORDS) ? found->second : TextView();
 }
 
 Text lower_case(TextView text) {

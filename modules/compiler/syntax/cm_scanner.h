@@ -31,6 +31,8 @@ struct Token {
 };
 
 bool is_reserved(TextView word); // in lower case
+// What to tell who writes a word of another language: "; ...", or nothing for all other words.
+TextView foreign_word_hint(TextView word);
 Text lower_case(TextView text);
 
 size_t word_length(TextView text); // as names of scripts have letters and digits

@@ -27,6 +27,9 @@ std::string move_target(const std::string& source, FnText target) {
 
 template <class Length>
 Length length_of(FnText name) {
+    // To open a pipe waits for the program at its other end, and it has no length.
+    if (std::error_code error; fs::is_fifo(shr_native_path(name), error))
+        return -1;
     const int64_t size = shr_open_file(name, SHR_OPEN_READ).file.size();
     return std::in_range<Length>(size) ? static_cast<Length>(size) : -1;
 }
