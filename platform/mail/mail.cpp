@@ -320,9 +320,9 @@ public:
         return held ? held->addresses.choose(owner, edit_fields, recipients) : Failure;
     }
 
-    MailResult Details(WsWindow owner, const MailRecipient& recipient, uint32_t) override {
+    MailResult Details(WsWindow owner, const MailRecipient& recipient, uint32_t flags) override {
         const std::shared_ptr<Profile> held = profile_;
-        return held ? held->addresses.show_details(owner, recipient) : Failure;
+        return held ? held->addresses.show_details(owner, recipient, !(flags & MAIL_AB_NOMODIFY)) : Failure;
     }
 
     MailResult ResolveName(WsWindow owner, Text name, uint32_t flags, MailRecipient& recipient) override {

@@ -73,10 +73,10 @@ bool mail_is_address(Text text) {
                text, [&](char16_t unit) { return unit <= u' ' || SPECIALS.find(unit) != SPECIALS.npos; });
 }
 
-MailAddressBook::MailAddressBook(const std::u16string& profile_key) {
-    const std::u16string key = profile_key + u'\\' + std::u16string(settings::mail_addresses.name);
-    for (const std::u16string& name : shr_settings_values(key).value_or(std::vector<std::u16string>())) {
-        if (const std::optional<std::u16string> address = shr_settings_text(key, name))
+MailAddressBook::MailAddressBook(const std::u16string& profile_key)
+    : key_(profile_key + u'\\' + std::u16string(settings::mail_addresses.name)) {
+    for (const std::u16string& name : shr_settings_values(key_).value_or(std::vector<std::u16string>())) {
+        if (const std::optional<std::u16string> address = shr_settings_text(key_, name))
             entries_.push_back({MailRecipient::To, name, *address});
     }
 }
@@ -142,16 +142,44 @@ MailResult MailAddressBook::choose(WsWindow owner, uint32_t edit_fields, MailRec
         std::erase_if(given, [role = role](const MailRecipient& each) { return each.role == role; });
     }
     chosen.insert(chosen.end(), given.begin(), given.end());
+    // An empty list counts as no change, and so the letter would go to those whom the user has taken out.
+    if (chosen.empty() && !recipients.empty())
+        return MailResult::UserAbort;
     recipients = chosen;
     return MailResult::Success;
 }
 
-MailResult MailAddressBook::show_details(WsWindow owner, MailRecipient recipient) const {
+bool MailAddressBook::holds(const std::u16string& name) const {
+    return std::ranges::any_of(entries_,
+                               [&](const MailRecipient& entry) { return shr_names_equal(entry.name, name); });
+}
+
+// No other entry is replaced.
+bool MailAddressBook::change(const std::u16string& old_name, const std::u16string& name,
+                             const std::u16string& address) {
+    const bool is_renamed = !shr_names_equal(name, old_name);
+    if (name.empty() || !mail_is_address(address) || (is_renamed && holds(name)) ||
+        !shr_settings_set(key_, name, {ShrSettingType::Text, shr_to_utf8(address)}))
+        return false;
+    if (is_renamed && holds(old_name) && !shr_settings_delete_value(key_, old_name))
+        return false;
+    std::erase_if(entries_,
+                  [&](const MailRecipient& entry) { return shr_names_equal(entry.name, old_name); });
+    entries_.push_back({MailRecipient::To, name, address});
+    return true;
+}
+
+MailResult MailAddressBook::show_details(WsWindow owner, MailRecipient recipient, bool may_change) {
     if (const MailResult result = resolve(recipient); result != MailResult::Success)
         return result;
-    WsFormField fields[] = {{WsFormField::ReadOnly, shr_text(ShrText::RecipientName), recipient.name},
-                            {WsFormField::ReadOnly, shr_text(ShrText::RecipientAddress), recipient.address}};
-    return mail_result_of(ws_ask_form(owner, shr_text(ShrText::Recipient), fields));
+    const WsFormField::Kind kind = may_change ? WsFormField::Text : WsFormField::ReadOnly;
+    WsFormField fields[] = {{kind, shr_text(ShrText::RecipientName), recipient.name},
+                            {kind, shr_text(ShrText::RecipientAddress), recipient.address}};
+    const WsChoice choice = ws_ask_form(owner, shr_text(ShrText::Recipient), fields);
+    const std::u16string name = trimmed(fields[0].value), address = trimmed(fields[1].value);
+    if (choice != WsChoice::Chosen || (name == recipient.name && address == recipient.address))
+        return mail_result_of(choice);
+    return change(recipient.name, name, address) ? MailResult::Success : MailResult::Failure;
 }
 
 MailResult mail_ask_message(WsWindow owner, MailMessage& message) {

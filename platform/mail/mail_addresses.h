@@ -19,9 +19,14 @@ public:
     MailResult resolve(MailRecipient& recipient, WsWindow owner = 0, bool may_ask = false) const;
 
     MailResult choose(WsWindow owner, uint32_t edit_fields, MailRecipients& recipients) const;
-    MailResult show_details(WsWindow owner, MailRecipient recipient) const;
+    // The user may change the entry; that of somebody who isn't in the book is added.
+    MailResult show_details(WsWindow owner, MailRecipient recipient, bool may_change);
 
 private:
+    bool holds(const std::u16string& name) const;
+    bool change(const std::u16string& old_name, const std::u16string& name, const std::u16string& address);
+
+    std::u16string key_; // in the settings store
     MailRecipients entries_;
 };
 

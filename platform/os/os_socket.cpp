@@ -156,6 +156,8 @@ OsSocketResult transfer(OsSocket& socket, OsSocket::Readiness readiness, uint32_
         if (count == 0)
             return {OsSocketError::Closed};
         const int code = errno;
+        if (code == ETIMEDOUT) // The peer has vanished, and that ends the connection.
+            return {OsSocketError::Other, code};
         if (code != EINTR && (code != EAGAIN || !socket.wait(readiness, deadline.remaining())))
             return failure(code);
     }
@@ -317,6 +319,16 @@ bool OsSocket::wait(int readiness, uint32_t ms) {
 
 void OsSocket::shut_down() {
     shutdown(descriptor_, SHUT_RDWR);
+}
+
+// The system asks an idle peer's computer for a sign of life, and one that has data to confirm it anyway.
+void OsSocket::limit_silence(uint32_t ms) {
+    constexpr int SECOND = 1000, USUAL_IDLE_S = 7200, USUAL_INTERVAL_S = 75, PROBES = 3;
+    const bool is_limited = ms != OS_FOREVER;
+    const int probe_s = std::max(1, static_cast<int>(ms / SECOND / (PROBES + 1)));
+    set_option(descriptor_, IPPROTO_TCP, TCP_USER_TIMEOUT, is_limited ? ms : 0);
+    set_option(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, is_limited ? probe_s : USUAL_INTERVAL_S);
+    set_option(descriptor_, IPPROTO_TCP, TCP_KEEPIDLE, is_limited ? probe_s : USUAL_IDLE_S);
 }
 
 // --- Asking ------------------------------------------------------------------------------------------------

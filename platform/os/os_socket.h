@@ -89,6 +89,11 @@ public:
 
     void shut_down(); // what has been sent still arrives
 
+    // A TCP peer from whose computer nothing comes for so long counts as gone, however busy he may be
+    // otherwise. By default and with OS_FOREVER that takes hours, so that a link without traffic outlives the
+    // times when a computer has no network.
+    void limit_silence(uint32_t ms);
+
     // --- Asking ---
 
     int descriptor() const { return descriptor_; }

@@ -69,8 +69,17 @@ TEST_F(Security, ChainDateAndHostAreChecked) {
     EXPECT_EQ(log_in_at(file("server")), "CORBA::NO_PERMISSION");
     set("trustFiles", file("authority") + ';' + file("elsewhere"));
     EXPECT_EQ(log_in_at(file("server")), "none");
-    for (const char* name : {"self_signed", "expired", "elsewhere"})
+    const std::pair<const char*, const char*> refused[] = {{"self_signed", "self-signed certificate"},
+                                                           {"expired", "certificate has expired"},
+                                                           {"elsewhere", "IP address mismatch"}};
+    for (const auto& [name, reason] : refused) {
+        take_log();
         EXPECT_EQ(log_in_at(file(name)), "CORBA::NO_PERMISSION") << name;
+        const Texts lines = take_log();
+        EXPECT_TRUE(!lines.empty() && lines[0].starts_with("TLS with 127.0.0.1:") &&
+                    lines[0].ends_with(reason))
+            << name;
+    }
 
     const zepd::Server secure(configuration() + "certificate " + file("server"));
     EXPECT_RAISES(log_in("iiops://localhost:" + port_of(secure.secure_location())), "CORBA::NO_PERMISSION");

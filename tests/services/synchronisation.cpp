@@ -38,6 +38,10 @@ elif deed == 'linger':
     notify(112, numbers(7), wait=False)
     while receive()[0] != 16:
         pass
+elif deed == 'refuse':
+    notify(4, b'refused')
+elif deed == 'beyond':
+    notify(112, numbers(0x10001))
 elif deed in ('cancel', 'quit'):
     notify(104 if deed == 'cancel' else 105)
     sys.exit((wishes or receive())[0])
@@ -57,6 +61,7 @@ const char* const OBJECT = R"(global type n_sync from twsync
     event progressindex; say(String(progress_idx) + "/" + String(progress_max)); end event
     event displaymessage; say(infomsg); end event
     event warningmessage; say(Len(warnmsg)); end event
+    event errormessage; GetCommandString(); end event
     event connecttidewell; say(CancelSync()); end event
     event disconnecttidewell; halt close
     end event
@@ -108,6 +113,16 @@ TEST_F(Synchronisation, TheScriptSeesHowTheClientEnded) {
         say(sync.Synchronize("cancel"))
         say(sync.Synchronize("linger")))"),
               "-1|4096|5|last words|-1|dbtwsync プロセスが異常終了しました。|1|102|-1|1|16|end|7");
+}
+
+TEST_F(Synchronisation, NoFailurePassesForSuccess) {
+    EXPECT_EQ(outcome_of(R"(sync.twpass = "old"
+        sync.additionalopts = "refuse"
+        say(sync.SetNewTidewellPassword("new"))
+        say(sync.errortext + " " + sync.twpass)
+        sync.twserverversion = 9
+        say(sync.Synchronize("beyond")))"),
+              "-1|refused old|end|-1");
 }
 
 TEST_F(Synchronisation, EndsWithTheApplication) {

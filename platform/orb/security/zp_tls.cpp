@@ -87,6 +87,7 @@ struct Handshake {
     Session session;
     std::set<ZepDistrust> excused = {};
     bool has_refused = false;
+    const char* question = ""; // what a refusal was about, for the log
 
     // The time that the user takes to answer doesn't count against the limit.
     static int decide(SSL* ssl, const auto& decision) {
@@ -112,6 +113,7 @@ struct Handshake {
         if (is_sound || excused.contains(reason))
             return true;
         excused.insert(reason);
+        question = X509_verify_cert_error_string(X509_STORE_CTX_get_error(check));
         return ask_trust(session_info(), reason);
     }
 
@@ -120,6 +122,7 @@ struct Handshake {
         const std::vector<std::string> files = ssl_property(SslProperty::CertificateFiles);
         if (files.empty())
             return true;
+        question = "the client's certificate can't be used; its label or PIN may be wrong";
         std::vector<std::string> labels;
         for (const std::string& file : files)
             labels.push_back(to_byte_text(std::filesystem::path(native_path(file)).stem().native()));
@@ -201,6 +204,8 @@ std::unique_ptr<Tls> Tls::connect(OsSocket& socket, const std::string& host, uin
     const bool is_connected = SSL_connect(ssl) == 1;
     SSL_set_app_data(ssl, nullptr);
     ERR_clear_error();
+    if (handshake.has_refused)
+        log("TLS with " + host + ':' + std::to_string(port) + ": " + handshake.question);
     if (!is_connected)
         throw Failure{handshake.has_refused ? ZEP_NO_PERMISSION : ZEP_COMM_FAILURE};
     return tls;

@@ -67,8 +67,10 @@ std::unique_ptr<Link> Pool::take_idle() {
 
 std::unique_ptr<Link> Pool::take() {
     while (std::unique_ptr<Link> link = take_idle()) {
-        if (link->is_quiet())
+        if (link->is_quiet()) {
+            link->socket.limit_silence(SILENCE_LIMIT_MS);
             return link;
+        }
     }
     auto link = std::make_unique<Link>();
     const OsReach reach = address.secure || allow_plain_ ? OsReach::Anywhere : OsReach::ThisComputer;
@@ -78,10 +80,12 @@ std::unique_ptr<Link> Pool::take() {
         throw Failure{result.error == OsSocketError::Denied ? ZEP_NO_PERMISSION : ZEP_COMM_FAILURE};
     if (address.secure)
         link->tls = Tls::connect(link->socket, address.host, address.port, CONNECT_LIMIT_MS);
+    link->socket.limit_silence(SILENCE_LIMIT_MS);
     return link;
 }
 
 void Pool::give_back(std::unique_ptr<Link> link) {
+    link->socket.limit_silence(OS_FOREVER);
     const std::scoped_lock lock(lock_);
     idle_.push_back(std::move(link));
 }

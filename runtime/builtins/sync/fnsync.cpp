@@ -66,8 +66,12 @@ SyncSettings::Text text_or_none(COB_THIS* ctx, OB_OBJECT* instance, uint32_t fie
                                                               : FN_FIELDS{ctx, instance}.text(field);
 }
 
+// A code that the script's integer can't hold would look like another one, such as success.
 int16_t result_of(std::optional<int32_t> exit_code) {
-    return exit_code == 0 ? DONE : exit_code == 1 ? SYNC_FAILED : exit_code.value_or(SYNC_FAILED);
+    if (exit_code == 0)
+        return DONE;
+    const bool is_told = exit_code && exit_code != 1 && std::in_range<int16_t>(*exit_code);
+    return is_told ? *exit_code : SYNC_FAILED;
 }
 
 void pause() {
@@ -84,15 +88,19 @@ public:
 
     explicit operator bool() const { return engine_ != nullptr; }
 
-    // The error text is cleared before the work, and reaches the property afterwards.
+    // The error text is cleared before the work, and reaches the property afterwards. Events call functions
+    // while the client runs: what it has reported is told at the end of its run all the same.
     template <class Result, class... Arguments>
     Result reporting(Result (Synchroniser::*work)(Arguments...), std::type_identity_t<Result> otherwise,
                      std::type_identity_t<Arguments>... arguments) {
         if (!engine_)
             return otherwise;
+        const std::optional<std::u16string> of_run =
+            engine_->client ? std::optional(engine_->error_text) : std::nullopt;
         engine_->error_text.clear();
         const Result result = (this->*work)(arguments...);
         properties().set_text(property::errortext, engine_->error_text);
+        engine_->error_text = of_run.value_or(engine_->error_text);
         return result;
     }
 

@@ -108,7 +108,7 @@ Counted<SMI_MESSAGE> DKX_ConnectionClient::newRequest(DKX_REQUEST_CODE code) {
 int32_t DKX_ConnectionClient::exchange(SMI_MESSAGE& request, DKX_REPLY_CODE expected, SMI_ERROR& error,
                                        const Read& read) {
     Counted<SMI_MESSAGE> reply;
-    ++calls_in_flight_;
+    beginCall();
     int32_t status = link->sendMessage(request, SMI_SEND::Synchronous);
     if (status >= 0)
         status = link->waitReply(request.getSequenceNumber(), &reply);
@@ -195,7 +195,8 @@ private:
 };
 
 void DKX_ConnectionClient::replyDone() {
-    if (--calls_in_flight_ == 0 && pending_disconnect_)
+    DKX_Connection::replyDone();
+    if (calls_in_flight_ == 0 && pending_disconnect_)
         session->queue().add(new DeferredDisconnect(*this));
 }
 

@@ -31,10 +31,20 @@ int32_t DKX_Connection::lookup(const char16_t*, const char16_t*, OB_OBJECT** out
     return NOT_IMPLEMENTED;
 }
 
+void DKX_Connection::beginCall() {
+    if (++calls_in_flight_ == 1)
+        link->awaitReplies(true);
+}
+
+void DKX_Connection::replyDone() {
+    if (--calls_in_flight_ == 0)
+        link->awaitReplies(false);
+}
+
 // The service has installed that reply handler together with the session.
 int32_t DKX_Connection::sendObjectRequest(DKX_MARSHALING& request) {
     if (request.is_synchronous) {
-        ++calls_in_flight_;
+        beginCall();
         static_cast<DKX_SESSION_REPLY_HANDLER&>(*link->getReplyHandler()).adoptWait(request.sequence_number);
     }
     const int32_t status = request.sendRequest();

@@ -55,7 +55,7 @@ public:
 
     // A synchronous request counts as a call in flight until `replyDone`, also when it couldn't be sent.
     int32_t sendObjectRequest(DKX_MARSHALING& request);
-    virtual void replyDone() { --calls_in_flight_; }
+    virtual void replyDone();
 
     // Records the error, and gives what is to come of the failure: itself, OB_SEND_AGAIN, or a success when a
     // script lets it pass. An operation on an object has a place for its result, and is raised when it fails.
@@ -70,6 +70,7 @@ protected:
 
     void record(const SMI_ERROR& error);
     void raise(const SMI_ERROR& error);
+    void beginCall();
 
     Counted<DKX_REMOTE_SESSION> remote_;
     uint32_t calls_in_flight_ = 0;

@@ -12,6 +12,7 @@ constexpr size_t INPUT_SIZE = 8 * 1024; // one read brings a whole small frame, 
 constexpr size_t MOST_READ_AHEAD = 64 * 1024 * 1024;
 constexpr size_t FIRST_BODY_ROOM = 64 * 1024;
 constexpr uint32_t READ_AHEAD_INTERVAL_MS = 1;
+constexpr uint32_t SILENCE_LIMIT_MS = 60'000; // of a computer from which a reply is awaited
 constexpr auto ACCEPT_PAUSE = std::chrono::milliseconds(50);
 
 enum Control : uint32_t { NO_CONTROL, CLOSE_REQUEST, CLOSE_ACKNOWLEDGEMENT };
@@ -150,6 +151,10 @@ int32_t SMI_STREAM_CONNECTION::send(SMI_MESSAGE& message) {
     if (!is_connected)
         return report(*owner_, SMI_DRIVER_NUMBERS, SMI_NOT_CONNECTED);
     return written ? KX_OK : reportFailure(*owner_, Failure::Writing, written.system_error);
+}
+
+void SMI_STREAM_CONNECTION::awaitReplies(bool are_awaited) {
+    socket_.limit_silence(are_awaited ? SILENCE_LIMIT_MS : OS_FOREVER);
 }
 
 bool SMI_STREAM_CONNECTION::writeControl(const Frame& frame, const OsDeadline& deadline) {

@@ -22,6 +22,7 @@ public:
     void setMessageHandler(SMI_IMESSAGE_HANDLER& handler) final { handler_ = &handler; }
     int32_t connect(const SMI_CONNECT_INFO& info) final;
     int32_t send(SMI_MESSAGE& message) final;
+    void awaitReplies(bool are_awaited) final;
     int32_t disconnect() final;
     void waitForDisconnect() final;
 

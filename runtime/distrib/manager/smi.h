@@ -188,6 +188,9 @@ public:
     // wait.
     virtual int32_t sendMessage(SMI_MESSAGE& message, SMI_SEND how) = 0;
     virtual int32_t waitReply(uint32_t sequence_number, Counted<SMI_MESSAGE>* reply) = 0;
+    // While replies are awaited, the link soon ends when the peer's computer has vanished. Otherwise that
+    // takes hours, so that a link without traffic outlives the times when a computer has no network.
+    virtual void awaitReplies(bool are_awaited) = 0;
     virtual void setReplyHandler(SMI_IREPLY_HANDLER& handler) = 0;
     virtual Counted<SMI_IREPLY_HANDLER> getReplyHandler() = 0;
 

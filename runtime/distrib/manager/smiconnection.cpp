@@ -275,6 +275,11 @@ int32_t SMI_CONNECTION::waitReply(uint32_t sequence_number, Counted<SMI_MESSAGE>
     return result;
 }
 
+void SMI_CONNECTION::awaitReplies(bool are_awaited) {
+    if (const Link link = currentLink(); link.driver)
+        link.driver->awaitReplies(are_awaited);
+}
+
 void SMI_CONNECTION::setReplyHandler(SMI_IREPLY_HANDLER& handler) {
     Counted<SMI_IREPLY_HANDLER> other = &handler;
     const std::lock_guard guard(lock_);

@@ -26,6 +26,7 @@ public:
     Counted<SMI_MESSAGE> createMessage() override { return createMessage(0); }
     int32_t sendMessage(SMI_MESSAGE& message, SMI_SEND how) override;
     int32_t waitReply(uint32_t sequence_number, Counted<SMI_MESSAGE>* reply) override;
+    void awaitReplies(bool are_awaited) override;
     void setReplyHandler(SMI_IREPLY_HANDLER& handler) override;
     Counted<SMI_IREPLY_HANDLER> getReplyHandler() override;
 

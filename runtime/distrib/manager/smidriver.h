@@ -75,6 +75,7 @@ public:
 
     virtual int32_t connect(const SMI_CONNECT_INFO& info) = 0;
     virtual int32_t send(SMI_MESSAGE& message) = 0; // whole, never mixed with another, and without keeping it
+    virtual void awaitReplies(bool) {}              // as that of the connection
     // Is called before the owner lets go, whatever has become of the link. It frees all who wait in the
     // driver.
     virtual int32_t disconnect() = 0;

@@ -298,6 +298,8 @@ int32_t PutItem(IKX_ResultSet& source, uint32_t row, uint32_t column, uint16_t t
                       : Path(records).field(column).step(u"Value", {value}, DISPATCH_PROPERTYPUT).result;
 }
 
+// The first row is the current one then, as in a record set that has just been opened: whoever reads on until
+// EOF sees all rows.
 int32_t FillRows(IKX_ResultSet& source, std::span<const uint16_t> types, IDispatch* records) {
     uint32_t rows;
     int32_t result = source.GetRowCount(&rows);
@@ -306,7 +308,7 @@ int32_t FillRows(IKX_ResultSet& source, std::span<const uint16_t> types, IDispat
         for (uint32_t column = 0; result >= 0 && column < types.size(); ++column)
             result = PutItem(source, row + 1, column + 1, types[column], records);
     }
-    return result;
+    return result < 0 || rows == 0 ? result : Path(records).step(u"MoveFirst").result;
 }
 
 int16_t script_result(bool has_succeeded) {
