@@ -387,6 +387,8 @@ TEST_F(Executables, NeedSoundRowboardObjects) {
     EXPECT_TRUE(kxbuild().tells("sources/d_items.srd:3:1: unknown"));
     write("d_items.srd", "rowboard 1\nfield city long, choices from d_cities show name store id\n");
     EXPECT_TRUE(kxbuild().tells("sources/d_items.srd:2:31: there is no Rowboard \"d_cities\""));
+    write("d_cities.srd", "rowboard 1\nfield id long\nfield town string\n");
+    EXPECT_TRUE(kxbuild().tells("sources/d_items.srd:2:45: there is no field \"name\""));
     write("d_cities.srd", "rowboard 1\nfield id long\nfield name string\n");
     write("n_store.sru", "global type n_store from datastore\nstring dataobject = \"d_lost\"\nend type\n");
     EXPECT_TRUE(kxbuild().tells("sources/n_store.sru:2:22: there is no Rowboard \"d_lost\""));

@@ -2,7 +2,6 @@
 
 #include "db/db_schema.h"
 #include "db/db_sqltext.h"
-#include "kx_log.h"
 #include "rbe/rbe_operations.h"
 #include "shr/text/shr_texts.h"
 
@@ -214,7 +213,7 @@ bool Work::fetch(std::span<DBI_COLUMN> row) {
 Work::Outcome Work::fail(const DBI_STATUS& status) {
     constexpr int32_t SKIP = 2;
     state_.error = status;
-    kx_log(object_.ctx, OB_LOG_ERRORS, u"Rowboard or DataStore: %s\n", status.text.c_str());
+    log_failure(object_.ctx, status.text);
     const int32_t answer = object_.notify(
         RbEvent::DbError, {status.db_code, status.text, state_.preview, state_.buffer, state_.row});
     return answer == SKIP && can_go_on() ? Outcome::Tolerated : Outcome::Stopped;

@@ -83,7 +83,8 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
 
 // --- Rows --------------------------------------------------------------------------------------------------
 
-// The empty children that have no database of their own use their parent's.
+// The empty children that have no database of their own use their parent's. Where that is a login there is no
+// connection to lend, and each makes its own.
 void retrieve_children(Object& object, DBI_CONNECTION* connection, bool only_the_first_time) {
     for (RbColumn field = 1; object.definition().has_field(field) && !object.parent(); ++field) {
         const Hold child(object.child(field));
@@ -91,7 +92,7 @@ void retrieve_children(Object& object, DBI_CONNECTION* connection, bool only_the
             (only_the_first_time && child->database().was_retrieved))
             continue;
         DatabaseState& state = child->database();
-        const bool borrows = !state.connection && !state.login;
+        const bool borrows = connection && !state.connection && !state.login;
         if (borrows)
             state.connection = shr_dbi_open_statement(connection);
         op::retrieve(*child, false, nullptr);
@@ -112,7 +113,7 @@ public:
     bool fetch_all() {
         Rows aside = object_.empty_rows();
         std::vector<Slot> made;
-        while (work_.fetch(row_))
+        while (!object_.database().is_cancelled && work_.fetch(row_))
             made.push_back(load(aside));
         if (!ended_well())
             return false;
@@ -226,8 +227,9 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
 } // namespace
 
 void retrieve_choices_for_new_rows(Object& object) {
-    const std::shared_ptr<DBI_CONNECTION> connection = object.database().connection;
-    if (connection && !object.database().is_busy)
+    const DatabaseState& database = object.database();
+    const std::shared_ptr<DBI_CONNECTION> connection = database.connection;
+    if ((connection || database.login) && !database.is_busy)
         retrieve_children(object, connection.get(), true);
 }
 
@@ -235,6 +237,7 @@ int32_t op::retrieve(Object& object, bool row_events, const RbArguments* argumen
     if (object.database().is_busy)
         return RB_FAILED;
     object.database().was_retrieved = true;
+    const RowMark current = object.rows().mark(object.cursor().row);
     if (!read_rows(object, row_events, arguments ? *arguments : RbArguments())) {
         object.announce_current_row();
         return RB_FAILED;
@@ -243,7 +246,11 @@ int32_t op::retrieve(Object& object, bool row_events, const RbArguments* argumen
     if (object.definition().keep)
         apply_filter(object, true);
     apply_sort(object);
-    object.put_cursor({std::min(object.rows().count(), 1), object.cursor().column});
+    // All who share new rows begin at the first one. Rows that are appended leave everybody in place.
+    if (!object.rows().find(current)) {
+        for (const Hold& each : object.sharers())
+            each->put_cursor({std::min(object.rows().count(), 1), each->cursor().column});
+    }
     object.announce_current_row();
     object.say(shr_text(ShrText::RowsRetrieved, {number_text(retrieved)}));
     return object.alive() ? object.rows().count() : RB_FAILED;

@@ -47,6 +47,7 @@ RbHandle op::by_name(const char16_t* const* libraries, uint32_t count, const cha
             return made->handle();
         }
     }
+    log_failure(ctx, u"no library has \"" + Text(name) + u"\"");
     return 0;
 }
 
@@ -60,11 +61,23 @@ int32_t op::save_entry(Object& object, const char16_t* path, const char16_t* ent
         shr_lib_close_entry(library.get()) == 0);
 }
 
+// A field that choices are to come from, and that their object lacks, is told as "NAME.field".
 int32_t op::uses(COB_THIS*, const char16_t* library, const char16_t* name, std::vector<Text>* entries) {
     const std::optional<Definition> definition = load(library, name);
-    if (definition)
-        *entries = entries_used(*definition);
-    return outcome(definition.has_value());
+    if (!definition)
+        return RB_FAILED;
+    *entries = entries_used(*definition);
+    for (const Item& item : definition->items) {
+        const std::optional<Definition> source =
+            item.source ? load(library, item.source->object) : std::nullopt;
+        if (!source)
+            continue;
+        for (const Text& field : {item.source->shown, item.source->stored}) {
+            if (!source->number_of(field))
+                entries->push_back(field + u".field");
+        }
+    }
+    return 1;
 }
 
 } // namespace rbe

@@ -59,9 +59,12 @@ void Grid::groups_changed() {
 }
 
 void Grid::cursor_moved() {
-    if (uncover(object_, object_.cursor().row))
-        lines_.reset();
     unsettle(Reveal::Cell);
+}
+
+void Grid::uncover_cursor() {
+    if (uncover(object_, object_.cursor().row))
+        groups_changed();
 }
 
 void Grid::edit_changed() {

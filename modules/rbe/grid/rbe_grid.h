@@ -50,6 +50,7 @@ private:
     void definition_changed() override;
     void groups_changed() override;
     void cursor_moved() override;
+    void uncover_cursor() override;
     void edit_changed() override;
     std::optional<intptr_t> message(const WsMessage& message) override;
     std::optional<intptr_t> own_message(const WsMessage& message);

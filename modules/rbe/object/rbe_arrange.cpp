@@ -173,7 +173,8 @@ int32_t op::find(Object& object, const char16_t* text, int32_t start, int32_t en
     Expression condition;
     try {
         condition = compile(object.definition(), text);
-    } catch (const Mistake&) {
+    } catch (const Mistake& mistake) {
+        log_failure(object.ctx, mistake.text);
     }
     if (!condition)
         return RB_FAILED;

@@ -108,6 +108,8 @@ bool move_to(Object& object, Cell cell) {
          !target.row()))
         return false;
     object.put_cursor({target.row(), cell.column});
+    if (object.view)
+        object.view->uncover_cursor();
     object.announce_current_row();
     if (cell.column && object.cursor() == Cell{target.row(), cell.column})
         object.notify(RbEvent::ItemFocusChanged, {target.row(), Member{cell.column}});
@@ -160,7 +162,10 @@ int32_t op::clicked_column(Object& object) {
 }
 
 int32_t op::set_row(Object& object, int32_t row) {
-    return outcome(row && move_to(object, {row, object.cursor().column}));
+    const bool moved = row && move_to(object, {row, object.cursor().column});
+    if (moved && object.view) // The current row may be hidden too.
+        object.view->uncover_cursor();
+    return outcome(moved);
 }
 
 int32_t op::set_window_row(Object& object, int32_t row) {

@@ -1,5 +1,6 @@
 #include "rbe/object/rbe_object.h"
 
+#include "kx_log.h"
 #include "os/os_module_handle.h"
 #include "rbe/database/rbe_database.h"
 #include "rbe/definition/rbe_expression.h"
@@ -62,6 +63,7 @@ std::optional<Mistake> Object::change_definition(const std::function<void(Defini
                         has_unknown_functions ? std::vector<Text>() : entries_used(definition()));
         has_unknown_functions = false;
     } catch (const Mistake& mistake) {
+        log_failure(ctx, mistake.text);
         return mistake;
     }
     const DefinitionPtr old =
@@ -291,6 +293,10 @@ int32_t Object::notify(RbEvent event, std::initializer_list<EventArgument> argum
     if (named)
         named.release(ctx);
     return record.result;
+}
+
+void log_failure(COB_THIS* ctx, const Text& text) {
+    kx_log(ctx, OB_LOG_ERRORS, u"Rowboard or DataStore: %s\n", text.c_str());
 }
 
 void Object::say(Text message) {

@@ -118,6 +118,7 @@ public:
     using Stamp = std::pair<uint64_t, uint64_t>;
     Stamp stamp() const { return {revision_, rows_->version()}; }
 
+    std::vector<Hold> sharers() const; // of its rows, with itself
     void share_with(Object& secondary);
     void stop_sharing(); // A primary keeps the rows, and a secondary is left with none.
 
@@ -196,7 +197,6 @@ private:
 
     void rows_changed(const RowChange& change) override;
     void use_rows(std::shared_ptr<Rows> rows);
-    std::vector<Hold> sharers() const;
 
     uint32_t holds_ = 0;
     RbHandle handle_ = 0;
@@ -226,6 +226,9 @@ inline Hold::~Hold() {
 }
 
 void register_window_class();
+
+// For what a script only learns by a -1.
+void log_failure(COB_THIS* ctx, const Text& text);
 
 // A set of rows for the fields of that definition.
 Rows rows_for(const Definition& definition);

@@ -10,7 +10,7 @@ namespace rbe {
 
 class Object;
 
-// It belongs to its object, and stays as long as that is held, also when the window has gone. The four
+// It belongs to its object, and stays as long as that is held, also when the window has gone. The five
 // notices come when the change is complete, and run no script.
 class View : public RowObserver {
 public:
@@ -19,7 +19,8 @@ public:
     virtual void definition_changed() = 0; // or the culture, or the rows that a field's choices come from
     virtual void groups_changed() = 0;
     virtual void cursor_moved() = 0;
-    virtual void edit_changed() = 0; // The edit text was set by a script, or has been accepted or given up.
+    virtual void uncover_cursor() = 0; // People and scripts that go to a row open the folded groups round it.
+    virtual void edit_changed() = 0;   // The edit text was set by a script, or has been accepted or given up.
 
     // Gets the window's messages, while the object is held. Nothing leaves one to default processing.
     virtual std::optional<intptr_t> message(const WsMessage& message) = 0;

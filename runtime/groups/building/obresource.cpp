@@ -151,6 +151,8 @@ bool include_rowboard(COB_THIS* ctx, const std::u16string& name, const Referrer&
             found &= link_function(ctx, object, rowboard);
         else if (shr_names_equal(ob_extension_of(used), u".rbo"))
             found &= include_rowboard(ctx, object, rowboard, nullptr);
+        else if (shr_names_equal(ob_extension_of(used), u".field"))
+            found &= tell_missing(ctx, u"field", object, rowboard);
         else
             found &= include_file(ctx, used, rowboard);
     }
