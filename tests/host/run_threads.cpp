@@ -173,6 +173,36 @@ Close(this)
 end event
 )";
 
+constexpr char SLOW[] = R"(global type w_slow from window
+event go ()
+end type
+event open; Timer(0.01)
+post event go()
+end event
+event go; integer n
+for n = 1 to 3
+    event timer()
+    Yield()
+next
+story = "done"
+Close(this)
+end event
+event timer; long rested
+rested = Cpu() + 15
+do while Cpu() < rested; loop
+Yield()
+end event
+)";
+
+constexpr char BRIEF[] = R"(global type w_brief from window
+windowtype windowtype = response!
+end type
+event open; Timer(0.01)
+end event
+event timer; Close(this)
+end event
+)";
+
 // Nothing closes these two.
 constexpr char MAIN[] = "global type w_main from window\nend type\n";
 constexpr char DIALOG[] = "global type w_dialog from window\nwindowtype windowtype = response!\nend type\n";
@@ -192,6 +222,8 @@ protected:
                                                                     {u"w_ask.win", crlf(ASK)},
                                                                     {u"w_busy.win", crlf(BUSY)},
                                                                     {u"w_typist.win", crlf(TYPIST)},
+                                                                    {u"w_slow.win", crlf(SLOW)},
+                                                                    {u"w_brief.win", crlf(BRIEF)},
                                                                     {u"w_main.win", crlf(MAIN)},
                                                                     {u"w_dialog.win", crlf(DIALOG)}}))
             << shr_to_utf8(ob_cm_error_report(session.ctx));
@@ -278,6 +310,17 @@ TEST_F(Application, AYieldLeavesTheEndOfTheLoopRoundIt) {
     EXPECT_EQ(run(), 3) << told;
 }
 
+// The response window's own loop waits round the call that yields.
+TEST_F(Application, AResponseWindowThatClosesDuringAYieldReturnsToItsOpener) {
+    build("post wait_for_end(); Open(w_brief); story += ' gone'", "if story = 'waited gone' then leave(3)",
+          R"(public subroutine wait_for_end ()
+             do while IsValid(w_brief); Yield(); loop
+             story = 'waited'
+             end subroutine
+             )");
+    EXPECT_EQ(run(), 3) << told;
+}
+
 TEST_F(Application, CallsThatGoOnPostingThemselvesLeaveWindowsTheirTurn) {
     for (const std::string way : {"post", "yield", "send"}) {
         build("OpenWithParm(w_busy, '" + way + "'); story = 'on '",
@@ -295,6 +338,12 @@ TEST_F(Application, WhatAKeyPostsComesBeforeTheNextKey) {
 TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
     build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'on '", "if story = 'on  ' then leave(3)",
           "public subroutine again (); post again()\nend subroutine\n");
+    EXPECT_EQ(run(), 3) << told;
+}
+
+// The clock's script takes longer than its interval, and yields itself.
+TEST_F(Application, ATimerThatNeverRestsHoldsUpNoYield) {
+    build("Open(w_slow)", "if story = 'done' then leave(3)");
     EXPECT_EQ(run(), 3) << told;
 }
 

@@ -21,13 +21,21 @@ WsRect placed(const WsCreation& creation) {
     return WsRect::at(first + WsPoint{offset, offset}, rect.size());
 }
 
+// What opens while its owner ends outlives that, and so belongs to the owner's own.
+WsWindow lasting_owner(WsWindowRecord* relative) {
+    const WsWindowRecord* owner = &ws_root(*relative);
+    while (owner && owner->ending)
+        owner = ws_find_window(owner->owner);
+    return owner ? owner->handle : 0;
+}
+
 void link(WsWindowRecord& window, WsWindowRecord* relative) {
     if (window.has(WS_CHILD)) {
         window.parent = relative;
         if (!relative->has_ex(WS_EX_NOINHERITLAYOUT))
             window.ex_style |= relative->ex_style & WS_EX_LAYOUTRTL;
     } else if (relative) {
-        window.owner = ws_root(*relative).handle;
+        window.owner = lasting_owner(relative);
     }
     ws_siblings(window).push_back(&window);
     if (!window.parent)

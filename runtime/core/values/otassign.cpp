@@ -178,8 +178,10 @@ static bool is_stored_alike(const OBDATA* target, const OBDATA* source) {
     const auto is_class = [](uint16_t type) {
         return ob_names_class(type);
     };
+    const bool is_nothing = source->type == OB_NO_CLASS && !source->value; // `this` after its end
     return target->storage() == source->storage() &&
-           (source->type == OB_VOID || (is_datetime(target->type) && is_datetime(source->type)) ||
+           (source->type == OB_VOID || (is_class(target->type) && is_nothing) ||
+            (is_datetime(target->type) && is_datetime(source->type)) ||
             (is_class(target->type) && is_class(source->type)));
 }
 

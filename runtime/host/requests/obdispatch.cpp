@@ -117,7 +117,7 @@ std::optional<int32_t> Dispatcher::pump() {
     OB_DISPATCH_HANDLER::Pumped pumped;
     const uint64_t posted_before = queue->posted().all;
     const int32_t result = handler()->pumpOne(&pumped);
-    exit = pumped.exit;
+    exit |= pumped.exit; // A step may pump twice, and only the first one hears of the end.
     if (const OB_REQUEST_QUEUE::Posted posted = queue->posted(); posted.all != posted_before)
         owed_ = std::min(posted.waiting, OB_MOST_FOLLOWERS);
     return pumped.got_message || result < 0 ? std::optional(result) : std::nullopt;

@@ -12,6 +12,8 @@
 #include "ws/ws_mdi.h"
 #include "ws/ws_menu.h"
 
+#include <algorithm>
+
 namespace {
 
 bool is_user_activity(COB_THIS* ctx, const WsMessage& message) {
@@ -93,20 +95,6 @@ int32_t RT_StandardDispatchHandler::pumpOne(Pumped* out) {
 
 // --- For scripts -------------------------------------------------------------------------------------------
 
-// False when there was none, or when the thread is to quit: its loops must hear of that too.
-static bool dispatch_waiting_message(COB_THIS* ctx) {
-    WsMessage message;
-    if (!ws_peek(&message, WsPeek::Remove))
-        return false;
-    if (message.number == WM_QUIT) {
-        rt_error(ctx, errors::closed_during_yield);
-        ws_post_quit(static_cast<int32_t>(message.wparam));
-        return false;
-    }
-    FN_DeliverMessage(ctx, message);
-    return true;
-}
-
 namespace {
 
 // Scripts may yield inside calls that another script's Yield serves.
@@ -126,15 +114,43 @@ public:
     // How many requests the Yield may serve. A call that posts itself and yields would otherwise fill the
     // stack, and one that only posts itself keep the script that yields.
     size_t requests(size_t waiting) const {
-        constexpr uint32_t DEEPEST = 16;
         if (!task_ || task_->yields == 1)
             return waiting + OB_MOST_FOLLOWERS;
         return task_->yields < DEEPEST ? waiting : 0;
     }
 
+    // A timer whose script takes longer than its interval would do the same, so its second tick waits for the
+    // next loop or Yield.
+    bool takes(const WsMessage& message) {
+        if (message.number != WM_TIMER)
+            return true;
+        if (std::ranges::find(ticked_, std::pair(message.window, message.wparam)) != ticked_.end() ||
+            (task_ && task_->yields >= DEEPEST))
+            return false;
+        ticked_.emplace_back(message.window, message.wparam);
+        return true;
+    }
+
 private:
+    static constexpr uint32_t DEEPEST = 16;
+
+    std::vector<std::pair<WsWindow, uintptr_t>> ticked_;
     FN_TASKINFO* const task_;
 };
+
+// False when there was none to take, or when the thread is to quit: its loops must hear of that too.
+bool dispatch_waiting_message(COB_THIS* ctx, YieldLevel& level) {
+    WsMessage message;
+    if (!ws_peek(&message, WsPeek::Keep) || !level.takes(message) || !ws_peek(&message, WsPeek::Remove))
+        return false;
+    if (message.number == WM_QUIT) {
+        rt_error(ctx, errors::closed_during_yield);
+        ws_post_quit(static_cast<int32_t>(message.wparam));
+        return false;
+    }
+    FN_DeliverMessage(ctx, message);
+    return true;
+}
 
 } // namespace
 
@@ -144,7 +160,7 @@ uint32_t fnYield(COB_THIS* ctx, uint32_t) {
     static const bool single =
         shr_profile_get_int(settings::single_yield, 0); // what the messages post is left for later
     const bool takes_messages = ctx->dispatch_handler || ctx->flags & TAKES_MESSAGES;
-    const YieldLevel level(ctx);
+    YieldLevel level(ctx);
     const WaitingScope waiting(ctx);
     size_t requests = level.requests(ctx->request_queue ? ctx->request_queue->requestCount() : 0);
     bool ran = false;
@@ -155,7 +171,7 @@ uint32_t fnYield(COB_THIS* ctx, uint32_t) {
         const bool has_request = requests && ctx->request_queue &&
                                  ctx->request_queue->hasRequests(OB_DISPATCH_ALL) &&
                                  !(single && took_message);
-        if (takes_messages && (is_messages_turn || !has_request) && dispatch_waiting_message(ctx)) {
+        if (takes_messages && (is_messages_turn || !has_request) && dispatch_waiting_message(ctx, level)) {
             took_message = true;
         } else if (has_request && !ctx->pending_exception) {
             uint32_t more;

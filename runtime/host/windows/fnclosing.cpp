@@ -199,8 +199,10 @@ static void tell_of_end(WsWindow window) {
     if (!ctl)
         return;
     const std::vector<WsWindow> owned = FN_CollectWindows(ctl->context, window);
-    withdraw_parameter(*ctl);
-    FN_CtlTriggerEvent(*ctl, events::kxm_close);
+    if (!FN_WindowInfo(*ctl)->destroying) { // It hasn't heard of its end yet.
+        withdraw_parameter(*ctl);
+        FN_CtlTriggerEvent(*ctl, events::kxm_close);
+    }
     std::ranges::for_each(owned, tell_of_end);
 }
 
