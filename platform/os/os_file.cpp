@@ -97,6 +97,7 @@ using Claims = uint32_t; // one bit for each zone
 constexpr int ZONES = 4;
 constexpr off_t ZONE_SIZE = off_t{1} << 56;
 constexpr off_t FIRST_ZONE = off_t{1} << 62;
+constexpr off_t TURN = ZONES * ZONE_SIZE; // the byte behind them, which `write_head` locks
 
 constexpr Claims claims_of(OsAccess done, OsAccess denied) {
     return done | denied << 2;
@@ -178,6 +179,7 @@ OsError OsFile::open(const std::string& path, OsAccess access, OsAccess denied, 
     if (S_ISDIR(status.st_mode))
         return fail(OsError::Denied);
     is_stream_ = standard >= 0 || !S_ISREG(status.st_mode);
+    is_only_writer_ = !is_stream_ && denied & OS_WRITE;
     if (is_stream_)
         return OsError::None;
     if (!claim(descriptor_, access, denied))
@@ -225,7 +227,8 @@ void OsFile::unread(std::string_view bytes) {
         seek(-std::ssize(bytes), OsOrigin::Current);
 }
 
-static bool write_all(int file, std::string_view bytes) {
+// What could not be written is left over.
+static bool write_all(int file, std::string_view& bytes) {
     while (!bytes.empty()) {
         const ssize_t count = TEMP_FAILURE_RETRY(::write(file, bytes.data(), bytes.size()));
         if (count <= 0)
@@ -235,9 +238,33 @@ static bool write_all(int file, std::string_view bytes) {
     return true;
 }
 
+bool OsFile::write_whole(std::string_view bytes) {
+    const int64_t old_size = size();
+    std::string_view rest = bytes;
+    if (write_all(descriptor_, rest))
+        return true;
+    const int error = errno;
+    if (rest.size() < bytes.size()) {
+        seek(std::ssize(rest) - std::ssize(bytes), OsOrigin::Current);
+        if (is_only_writer_ && size() > old_size)
+            std::ignore = ftruncate(descriptor_, old_size);
+    }
+    errno = error;
+    return false;
+}
+
+bool OsFile::write_head(std::string_view bytes) {
+    struct flock turn = range(F_WRLCK, TURN, 1);
+    std::ignore = TEMP_FAILURE_RETRY(fcntl(descriptor_, F_OFD_SETLKW, &turn));
+    const bool is_there = size() > 0 || write(bytes);
+    turn.l_type = F_UNLCK;
+    fcntl(descriptor_, F_OFD_SETLK, &turn);
+    return is_there;
+}
+
 bool OsFile::write(std::string_view bytes) {
     if (!is_stream_)
-        return write_all(descriptor_, bytes);
+        return write_whole(bytes);
     const bool is_written = [&] {
         const BrokenPipeAllowed allowed;
         return write_all(descriptor_, bytes);

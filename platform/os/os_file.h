@@ -39,10 +39,11 @@ public:
     OsFile() = default;
     OsFile(OsFile&& other) noexcept
         : descriptor_(std::exchange(other.descriptor_, -1)), is_stream_(other.is_stream_),
-          unread_(std::move(other.unread_)) {}
+          is_only_writer_(other.is_only_writer_), unread_(std::move(other.unread_)) {}
     OsFile& operator=(OsFile&& other) noexcept {
         std::swap(descriptor_, other.descriptor_);
         std::swap(is_stream_, other.is_stream_);
+        std::swap(is_only_writer_, other.is_only_writer_);
         std::swap(unread_, other.unread_);
         return *this;
     }
@@ -61,7 +62,11 @@ public:
     [[nodiscard]] bool read_some(std::string& bytes, size_t most);
     [[nodiscard]] bool read(std::string& bytes, size_t most = SIZE_MAX);
     void unread(std::string_view bytes); // the last ones read are the next again
+    // A write that fails, as on a full disk, can be tried again: the position is as before, and unless others
+    // may write there too, the file is no longer than before.
     [[nodiscard]] bool write(std::string_view bytes);
+    // Of several who begin an empty file at once, only one writes the head. The others wait for that.
+    [[nodiscard]] bool write_head(std::string_view bytes);
 
     // -1 on failure.
     int64_t seek(int64_t offset, OsOrigin origin);
@@ -70,9 +75,12 @@ public:
     bool is_at(const std::string& path) const; // It no longer is when another file has taken its place.
 
 private:
+    bool write_whole(std::string_view bytes);
+
     int descriptor_ = -1;
     bool is_stream_ = false;
-    std::string unread_; // of a stream
+    bool is_only_writer_ = false; // It denies writing to others.
+    std::string unread_;          // of a stream
 };
 
 // A file that is written out of sight, and appears at its place when it is whole. Until then, and when that

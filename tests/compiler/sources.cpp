@@ -311,6 +311,7 @@ if u <> null then b = 1
 b = ++u
 u = b-- - 1
 b = u - -1
+u = Len(Blob(b) + Blob("b") + Blob('c') + Blob("b", encodingansi!))
 return 86400 * 365 * 100
 end function
 public subroutine set_tag (string tag, long size); size = size; tag = tag; end subroutine
@@ -351,8 +352,10 @@ end on
               "w_heir.win(14,6): warning 2: a comparison with null is never true: is IsNull meant?\n"
               "w_heir.win(15,5): warning 2: '++' counts only as a statement of its own\n"
               "w_heir.win(16,6): warning 2: '--' counts only as a statement of its own\n"
-              "w_heir.win(18,20): warning 2: the result is too large for long\n"
-              "w_heir.win(20,65): warning 2: 'tag' gets its own value: is 'this.tag' meant?\n"
+              "w_heir.win(18,14): warning 2: only texts and bytes give a blob that isn't empty: is BlobEdit "
+              "meant?\n"
+              "w_heir.win(19,20): warning 2: the result is too large for long\n"
+              "w_heir.win(21,65): warning 2: 'tag' gets its own value: is 'this.tag' meant?\n"
               "w_last.win(3,23): warning 2: 'rank' takes the place of the private function of 'w_heir', "
               "also in the calls there\n"
               "w_last.win(4,16): warning 2: 'cb_1' passes over what 'w_heir' has changed: "

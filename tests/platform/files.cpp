@@ -11,6 +11,7 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 namespace {
@@ -122,6 +123,61 @@ TEST_F(Files, APipeWithoutItsReader) {
     close(ends[0]);
     EXPECT_FALSE(file.write("b"));
     close(ends[1]);
+}
+
+// As on a full disk, where a part of the bytes still finds room.
+TEST_F(Files, AFailedWriteCanBeTriedAgain) {
+    const auto size_after_failure = [](OsAccess denied) {
+        OsFile file;
+        EXPECT_EQ(file.open("a", OS_WRITE, denied, OsCreation::Anew), OsError::None);
+        EXPECT_TRUE(file.write("123456"));
+        rlimit usual;
+        getrlimit(RLIMIT_FSIZE, &usual);
+        const rlimit small = {10, usual.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+        EXPECT_FALSE(file.write("abcdef"));
+        setrlimit(RLIMIT_FSIZE, &usual);
+        const int64_t size = file.size();
+        EXPECT_EQ(file.position(), 6);
+        EXPECT_TRUE(file.write("abcdef"));
+        EXPECT_EQ(os_file_head("a", 20), "123456abcdef");
+        return size;
+    };
+    EXPECT_EQ(size_after_failure(OS_READ_WRITE), 6);
+    EXPECT_EQ(size_after_failure(OS_NO_ACCESS), 10); // Others may have written behind it.
+}
+
+// Each process finds the file empty before any of them writes.
+TEST_F(Files, WhoBeginAFileAtOnceMarkItOnce) {
+    for (int round = 0; round < 20; ++round) {
+        std::filesystem::remove("a");
+        int ready[2], go[2];
+        ASSERT_TRUE(pipe(ready) == 0 && pipe(go) == 0);
+        std::vector<pid_t> writers;
+        for (int writer = 0; writer < 4; ++writer) {
+            writers.push_back(start([&] {
+                OsFile file;
+                if (file.open("a", OS_WRITE, OS_NO_ACCESS, OsCreation::IfMissing) != OsError::None)
+                    return 1;
+                ShrTextFile text(std::move(file), ShrEncoding::UTF8);
+                text.set_appending(true);
+                close(go[1]);
+                char none;
+                std::ignore = write(ready[1], "r", 1);
+                std::ignore = read(go[0], &none, 1); // until the pipe is closed
+                return int(!text.write("x", ShrTextFile::MARK_AT_START | ShrTextFile::LINE_END));
+            }));
+        }
+        char ignored;
+        for (size_t i = 0; i < writers.size(); ++i)
+            ASSERT_EQ(read(ready[0], &ignored, 1), 1);
+        close(go[1]);
+        for (const pid_t writer : writers)
+            EXPECT_EQ(result_of(writer), 0);
+        for (const int end : {ready[0], ready[1], go[0]})
+            close(end);
+        ASSERT_EQ(os_file_head("a", 100), "\xEF\xBB\xBFx\r\nx\r\nx\r\nx\r\n");
+    }
 }
 
 TEST_F(Files, AKilledProcessHoldsNothing) {

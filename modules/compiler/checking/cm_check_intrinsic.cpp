@@ -77,6 +77,12 @@ std::optional<Constant> moment_constant(TextView name, const std::vector<Node>& 
                                                   time.second, time.microsecond)};
 }
 
+// What the function Blob makes bytes of.
+bool has_bytes(const Type& type) {
+    return type.is_text() || type.is(OB_BINARY) || type.is(OB_ANY) || type.is_array_of(OB_BYTE) ||
+           type.is_array_of(OB_CHAR);
+}
+
 const Type& type_before_conversion(const Node& operand) {
     return operand.kind == Node::Conversion ? operand.operands[0].type : operand.type;
 }
@@ -201,6 +207,25 @@ std::optional<Node> Checker::numeric_intrinsic(Request& request) {
                           std::move(arguments));
 }
 
+// What is no text and no bytes goes to the function, as an ANY may hold either.
+std::optional<Node> Checker::new_blob(Request& request) {
+    std::vector<Node>& arguments = request.arguments;
+    if (arguments.empty())
+        return std::nullopt;
+    if (arguments[0].kind == Node::List && arguments[0].type.element().is_number())
+        arguments[0] = convert(std::move(arguments[0]), Type{OB_BYTE}.unbounded());
+
+    const Type& first = arguments[0].type;
+    if (!has_bytes(first))
+        unit_.errors.warn(arguments[0].at,
+                          u"only texts and bytes give a blob that isn't empty: is BlobEdit meant?");
+    const bool with_encoding = arguments.size() == 2 && arguments[1].type == unit_.find_type(u"encoding");
+    if ((arguments.size() == 1 && first.is_array_of(OB_BYTE)) ||
+        (first.is(OB_STRING) && (arguments.size() == 1 || with_encoding)))
+        return make_intrinsic(SM_BLOB, OB_BINARY, request.at, std::move(arguments));
+    return std::nullopt;
+}
+
 std::optional<Node> Checker::intrinsic(Request& request) {
     std::vector<Node>& arguments = request.arguments;
     if (std::optional<Constant> moment = moment_constant(request.name, arguments))
@@ -210,16 +235,12 @@ std::optional<Node> Checker::intrinsic(Request& request) {
     if (std::optional<Node> whole =
             request.name == u"truncate" ? whole_quotient(arguments, request.at) : std::nullopt)
         return whole;
-    if (arguments.empty() || arguments[0].kind == Node::List)
+    if (request.name == u"blob")
+        return new_blob(request);
+    if (arguments.size() != 1 || arguments[0].kind == Node::List)
         return std::nullopt;
 
     const Type first = arguments[0].type;
-    const bool with_encoding = arguments.size() == 2 && arguments[1].type == unit_.find_type(u"encoding");
-    if (request.name == u"blob" && ((arguments.size() == 1 && first.is_array_of(OB_BYTE)) ||
-                                    (first.is(OB_STRING) && (arguments.size() == 1 || with_encoding))))
-        return make_intrinsic(SM_BLOB, OB_BINARY, request.at, std::move(arguments));
-    if (arguments.size() != 1)
-        return std::nullopt;
     if (request.name == u"isvalid" && first.is_object())
         return make_intrinsic(SM_ISVALID, OB_BOOL, request.at, std::move(arguments));
 

@@ -110,6 +110,7 @@ private:
     std::optional<Node> intrinsic(Request& request);
     std::optional<Node> array_bound(Request& request);
     std::optional<Node> numeric_intrinsic(Request& request);
+    std::optional<Node> new_blob(Request& request);
 
     Unit& unit_;
     const Type self_;

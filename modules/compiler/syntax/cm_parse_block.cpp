@@ -180,6 +180,7 @@ void parse_function(Cursor& in, Signature& signature) {
     signature.at = in.position();
     if (in.peek().is(u"["))
         in.expected(u"'any' for the type of a function that gives an array");
+    signature.spelling = in.peek().spelling;
     signature.name = in.word(u"the name of a function");
     parse_parameters(in, signature);
     parse_throws(in, signature);
@@ -197,6 +198,8 @@ void parse_external_function(Cursor& in, Signature& signature) {
     if (in.accept(u"alias")) {
         in.expect(u"for");
         signature.alias = in.string(u"the function's own name in quotes");
+    } else if (signature.kind == OB_ROUTINE_DLL && signature.spelling != signature.name) {
+        signature.alias = signature.spelling; // a shared library tells capitals from small letters
     }
     parse_throws(in, signature);
 }

@@ -238,6 +238,7 @@ struct Statement {
 
 struct Signature {
     Text name;
+    Text spelling; // of a function's name
     Position at;
     bool event = false;
     bool global = false;

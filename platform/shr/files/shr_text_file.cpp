@@ -52,7 +52,7 @@ ShrTextFile::Piece ShrTextFile::read_bytes(size_t most, bool skips_mark) {
 
 bool ShrTextFile::write(std::string_view bytes, uint32_t extras) {
     if (extras & MARK_AT_START && !encoding_.mark().empty() && is_at_start() &&
-        !file_.write(encoding_.mark()))
+        !(appends_ ? file_.write_head(encoding_.mark()) : file_.write(encoding_.mark())))
         return false;
     if (!(extras & LINE_END))
         return file_.write(bytes);

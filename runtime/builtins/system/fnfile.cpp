@@ -220,7 +220,7 @@ Position seek(COB_THIS* ctx, int16_t number, Position distance, std::optional<Os
     if (__builtin_add_overflow(distance, origin == OsOrigin::Beginning ? start : 0, &offset))
         return FAILED;
     if (distance != 0 || origin != OsOrigin::Current) // Else the script only asks where it is.
-        file->set_appending(false);
+        file->set_appending(file->access == Access::write && distance == 0 && origin == OsOrigin::End);
     const int64_t position = file->file().seek(offset, origin);
     return position >= 0 && std::in_range<Position>(position - start)
                ? static_cast<Position>(position - start)

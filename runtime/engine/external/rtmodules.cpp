@@ -9,6 +9,7 @@
 #include "os/os_module.h"
 #include "shr/text/shr_text.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -92,7 +93,7 @@ void rt_free_dll_modules(COB_THIS* ctx) {
 
 void* ot_get_dll_funcptr_by_name(COB_THIS* ctx, const char16_t* library, const char16_t* name) {
     const std::u16string_view alias = name;
-    const std::string plain = shr_to_utf8(alias.substr(0, alias.find(u';')));
+    std::string plain = shr_to_utf8(alias.substr(0, alias.find(u';')));
     void* function = is_engine(library) ? reinterpret_cast<void*>(kx_find_builtin(plain)) : nullptr;
     if (function)
         return function;
@@ -105,6 +106,12 @@ void* ot_get_dll_funcptr_by_name(COB_THIS* ctx, const char16_t* library, const c
         return nullptr;
     }
     function = os_module_symbol(module, plain.c_str());
+    if (!function) { // case doesn't matter in a script, so what is written "GetPid" may be "getpid"
+        std::ranges::transform(plain, plain.begin(), [](unsigned char letter) {
+            return static_cast<char>(shr_lower_ascii(letter));
+        });
+        function = os_module_symbol(module, plain.c_str());
+    }
     if (!function)
         _rt_formatted_error(ctx, errors::dll_call_failed, name);
     return function;
