@@ -202,6 +202,30 @@ end event
 event timer; Close(this)
 end event
 )";
+constexpr char OPENER[] = R"(global type w_opener from window
+event go ()
+event work ()
+end type
+type variables
+long ticks
+end variables
+event open; Timer(0.01)
+post event go()
+end event
+event timer; ticks++
+if ticks = 50 and story = "waited " then story = "late "
+end event
+event go; post event work()
+Open(w_brief)
+story += "gone"
+Close(this)
+end event
+event work
+do while IsValid(w_brief); Yield(); loop
+ticks = 0
+story = "waited "
+end event
+)";
 
 // Nothing closes these two.
 constexpr char MAIN[] = "global type w_main from window\nend type\n";
@@ -224,6 +248,7 @@ protected:
                                                                     {u"w_typist.win", crlf(TYPIST)},
                                                                     {u"w_slow.win", crlf(SLOW)},
                                                                     {u"w_brief.win", crlf(BRIEF)},
+                                                                    {u"w_opener.win", crlf(OPENER)},
                                                                     {u"w_main.win", crlf(MAIN)},
                                                                     {u"w_dialog.win", crlf(DIALOG)}}))
             << shr_to_utf8(ob_cm_error_report(session.ctx));
@@ -312,12 +337,7 @@ TEST_F(Application, AYieldLeavesTheEndOfTheLoopRoundIt) {
 
 // The response window's own loop waits round the call that yields.
 TEST_F(Application, AResponseWindowThatClosesDuringAYieldReturnsToItsOpener) {
-    build("post wait_for_end(); Open(w_brief); story += ' gone'", "if story = 'waited gone' then leave(3)",
-          R"(public subroutine wait_for_end ()
-             do while IsValid(w_brief); Yield(); loop
-             story = 'waited'
-             end subroutine
-             )");
+    build("Open(w_opener)", "if story = 'waited gone' then leave(3)");
     EXPECT_EQ(run(), 3) << told;
 }
 
