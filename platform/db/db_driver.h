@@ -105,6 +105,11 @@ public:
     virtual void set_timeout(std::optional<uint32_t> seconds) = 0;
     virtual bool is_lost() noexcept = 0; // This is asked after each error.
     virtual void check_server() {}       // It throws when there is a server that doesn't answer.
+    // For connections that pass from one client to another. What is noted after the login is what `renew`
+    // goes back to: no settings, temporary tables or locks of the last client stay. It answers false when
+    // some may.
+    virtual void note_settings() {}
+    virtual bool renew() { return true; }
     virtual uintptr_t handle(uint32_t kind) noexcept = 0;
 
 protected:

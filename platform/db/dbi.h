@@ -191,7 +191,8 @@ enum DBI_COMMAND : uint32_t {
     DBI_ASK_USABLE = 294,
     DBI_ASK_PROCEDURE_BIND_STYLE = 297,
     DBI_LEAVE_POOL = 342, // Asks the server for a sign of life, and sets the status.
-    DBI_ENTER_POOL = 343, // Rolls back, ends all statements, forgets the owner, and tells if it is usable.
+    DBI_ENTER_POOL = 343, // Takes back all that the owner has done to the session, and tells if it is usable.
+    DBI_JOIN_POOL = 344,  // Comes once, after the login.
     DBI_ASK_EMPTY_BLOBS = 391,
 };
 enum DBI_BIND_STYLE : int32_t { DBI_LITERALS, DBI_COLON_MARKERS, DBI_QUESTION_MARKERS, DBI_NAMED_MARKERS };

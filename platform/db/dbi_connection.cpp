@@ -84,7 +84,10 @@ bool enter_pool(DBI_CONNECTION* connection) {
     connection->callback = nullptr;
     connection->link->end_statements();
     shr_dbi_rollback(connection);
-    return connection->status.succeeded();
+    bool is_as_new = false;
+    if (connection->status.succeeded())
+        db_report(connection, [&] { is_as_new = connection->link->session().renew(); });
+    return is_as_new;
 }
 
 } // namespace
@@ -227,6 +230,10 @@ int32_t shr_dbi_dispatch(DBI_CONNECTION* connection, DBI_COMMAND command) {
     }
     if (command == DBI_LEAVE_POOL) {
         db_report(connection, [&] { connection->link->session().check_server(); });
+        return 0;
+    }
+    if (command == DBI_JOIN_POOL) {
+        db_report(connection, [&] { connection->link->session().note_settings(); });
         return 0;
     }
     if (!connection->link)

@@ -84,6 +84,7 @@ public:
     uint32_t timeout() const { return timeout_; }
     bool is_lost() noexcept override;
     void check_server() override;
+    bool renew() override { return !is_altered_; }
     uintptr_t handle(uint32_t kind) noexcept override;
     const OdbcHandle& connection() const { return *connection_; }
 
@@ -113,6 +114,7 @@ public:
         has_worked_ = !has_ended && (has_begun || has_worked_ || in_transaction());
     }
     void note_row() { has_read_ = true; }
+    void note_alteration() { is_altered_ = true; }
 
 protected:
     bool has_worked_ = false; // The transaction has something to lose.
@@ -125,6 +127,7 @@ private:
     std::unique_ptr<OdbcConnection> connection_;
     bool autocommit_ = true;
     uint32_t timeout_ = 0;
+    bool is_altered_ = false; // A statement may have changed the session itself.
 };
 
 class OdbcStatement final : public DbStatement {
@@ -186,4 +189,6 @@ private:
     int64_t changed_rows_ = 0;
 };
 
-std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts);
+// A login whose settings can't be made again serves only one client of a pool.
+std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts,
+                                               bool has_unlisted_settings);

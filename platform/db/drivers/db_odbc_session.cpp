@@ -4,7 +4,11 @@
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
 
+#include <langinfo.h>
+
 #include <algorithm>
+#include <clocale>
+#include <cstdlib>
 #include <mutex>
 
 namespace {
@@ -13,9 +17,18 @@ using Text = std::u16string_view;
 
 constexpr Text POSTGRESQL = u"PostgreSQL";
 
+// PostgreSQL's driver asks `setlocale` for the encoding with each login. Its answer is lost as soon as
+// another thread logs in. With this variable the driver doesn't ask.
+void tell_encoding() {
+    constexpr int KEEP = 0; // what the user has set
+    if (std::setlocale(LC_CTYPE, "") && std::string_view(nl_langinfo(CODESET)) == "UTF-8")
+        setenv("PGCLIENTENCODING", "UTF8", KEEP);
+}
+
 // The process has one, which is never freed: other threads may be using it when the process ends.
 const OdbcHandle& environment() {
     static const OdbcHandle* const made = [] {
+        tell_encoding();
         auto handle = std::make_unique<OdbcHandle>(SQL_HANDLE_ENV, nullptr);
         handle->check(odbc().SQLSetEnvAttr(*handle, SQL_ATTR_ODBC_VERSION, odbc_number(SQL_OV_ODBC3), 0));
         return handle.release();
@@ -276,8 +289,12 @@ std::unique_ptr<DbSession> db_open_odbc(const DBI_LOGIN& login, const DbOptions&
     const auto reads_in_parts = [](const auto& option) {
         return option.first == u"usedeclarefetch";
     };
+    // The server lists no settings whose names an application has made up, as "shop.user".
+    const auto has_unlisted_settings = [](const auto& option) {
+        return option.first == u"connsettings" && option.second.find(u'.') != Text::npos;
+    };
     if (connection->dbms_name() == POSTGRESQL)
-        return db_postgres_session(std::move(connection),
-                                   std::ranges::any_of(options.others, reads_in_parts));
+        return db_postgres_session(std::move(connection), std::ranges::any_of(options.others, reads_in_parts),
+                                   std::ranges::any_of(options.others, has_unlisted_settings));
     return std::make_unique<OdbcSession>(std::move(connection));
 }

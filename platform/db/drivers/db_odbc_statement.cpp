@@ -105,6 +105,11 @@ bool controls_transaction(Text text) {
                                   u"rollback", u"abort", u"set transaction"});
 }
 
+// There is no text that takes such changes back on every server.
+bool alters_session(Text text) {
+    return begins_with_any(text, {u"set", u"use", u"create", u"alter", u"lock"});
+}
+
 // A script may end its transaction with a text of its own. "rollback to" ends none.
 bool ends_transaction(Text text) {
     if (!begins_with_any(text, {u"commit", u"end", u"rollback", u"abort"}))
@@ -259,6 +264,8 @@ void OdbcStatement::run() try {
             api_.SQLSetStmtAttrW(handle_, SQL_ATTR_QUERY_TIMEOUT, odbc_number(session_.timeout()), 0));
     timeout_ = session_.timeout();
     changed_rows_ = 0;
+    if (alters_session(text_))
+        session_.note_alteration();
     const bool is_new = !std::exchange(has_run_, true) && session_.runs_texts_directly();
     const bool direct = !prepared_ && bound_.empty() && (is_new || controls_transaction(text_));
     if (direct || !prepared_ || has_several_sets_)

@@ -277,8 +277,9 @@ void give_back(DBI_PARAM& parameter, DbValue value) {
 
 class PostgresSession final : public OdbcSession {
 public:
-    PostgresSession(std::unique_ptr<OdbcConnection> connection, bool in_parts)
-        : OdbcSession(std::move(connection)), reads_in_parts_(in_parts) {
+    PostgresSession(std::unique_ptr<OdbcConnection> connection, bool in_parts, bool has_unlisted_settings)
+        : OdbcSession(std::move(connection)), reads_in_parts_(in_parts),
+          has_unlisted_settings_(has_unlisted_settings) {
         query(*this, u"set standard_conforming_strings = on");
         traits_.backslash_escapes = traits_.named_cursors = false;
         traits_.quoted_booleans = traits_.blobs_as_texts = traits_.procedures->arrays = true;
@@ -298,6 +299,35 @@ public:
         case SQL_TYPE_TIMESTAMP: return u"(?::timestamp)";
         default: return u"?";
         }
+    }
+
+    // The driver and the login's DBParm have settings of their own, which "reset all" takes back too. A
+    // server that only resembles this one may not tell them.
+    void note_settings() override try {
+        const RowSet set = query(*this, uR"(
+            select string_agg(format(', set_config(%L, %L, false)', name, setting), '')
+            from pg_catalog.pg_settings
+            where source = 'session' and not starts_with(name, 'transaction_'))");
+        settings_ = db_to_text(set.rows.at(0).at(0));
+    } catch (const DbError&) {
+        settings_.reset();
+    }
+
+    // The driver's own prepared statements stay, since it goes on using them.
+    bool renew() override {
+        if (!settings_ || has_unlisted_settings_)
+            return false;
+        query(*this, uR"(
+            do $$ declare own text; begin
+                for own in select name from pg_catalog.pg_prepared_statements where from_sql loop
+                    execute format('deallocate %I', own);
+                end loop;
+            end $$;
+            close all; unlisten *; set session authorization default; reset all;
+            discard temp; discard sequences;
+            select pg_catalog.pg_advisory_unlock_all())" +
+                         *settings_);
+        return true;
     }
 
     // The server answers with four bytes for each, of which its client library takes 30,000 at most.
@@ -420,12 +450,14 @@ private:
         }
     }
 
-    const bool reads_in_parts_;
-    bool taken_back_ = false; // There is no more of the transaction, and nobody has been told.
+    const bool reads_in_parts_, has_unlisted_settings_;
+    std::optional<std::u16string> settings_; // These calls make them, each behind a comma.
+    bool taken_back_ = false;                // There is no more of the transaction, and nobody has been told.
 };
 
 } // namespace
 
-std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts) {
-    return std::make_unique<PostgresSession>(std::move(connection), in_parts);
+std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts,
+                                               bool has_unlisted_settings) {
+    return std::make_unique<PostgresSession>(std::move(connection), in_parts, has_unlisted_settings);
 }

@@ -30,9 +30,9 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
     X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
     X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
-    X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) X(sqlite3_stmt_status) X(sqlite3_value_blob) \
-    X(sqlite3_value_bytes) X(sqlite3_value_double) X(sqlite3_value_int64) X(sqlite3_value_text) \
-    X(sqlite3_value_type) X(sqlite3_vfs_find)
+    X(sqlite3_set_authorizer) X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) \
+    X(sqlite3_stmt_status) X(sqlite3_value_blob) X(sqlite3_value_bytes) X(sqlite3_value_double) \
+    X(sqlite3_value_int64) X(sqlite3_value_text) X(sqlite3_value_type) X(sqlite3_vfs_find)
 // clang-format on
 
 struct Sqlite {
@@ -75,6 +75,9 @@ public:
         api_.sqlite3_busy_timeout(db(), static_cast<int>(seconds.value_or(DEFAULT_TIMEOUT) * 1000));
     }
     bool is_lost() noexcept override { return damaged_; }
+    // Opening the file anew costs less than finding out what has to be taken back.
+    void note_settings() override { check(api_.sqlite3_set_authorizer(db(), note_action, this)); }
+    bool renew() override { return !is_altered_; }
     uintptr_t handle(uint32_t kind) noexcept override {
         return kind == DBI_CONNECTION_HANDLE ? reinterpret_cast<uintptr_t>(db()) : 0;
     }
@@ -87,6 +90,8 @@ public:
 
 private:
     [[noreturn]] static void refuse_procedures() { throw DbError(shr_text(ShrText::DbNoProcedures)); }
+    static int note_action(void* session, int action, const char* first, const char* second, const char*,
+                           const char*);
     bool in_transaction() const { return !api_.sqlite3_get_autocommit(db()); }
     void execute(const char* text) { check(api_.sqlite3_exec(db(), text, nullptr, nullptr, nullptr)); }
 
@@ -97,6 +102,7 @@ private:
     bool has_begun_ = false;
     bool taken_back_ = false; // An error has made the database roll the whole transaction back.
     bool damaged_ = false;
+    bool is_altered_ = false; // A statement may have left something that isn't in the file.
 };
 
 std::string file_of(const DBI_LOGIN& login) {
@@ -157,6 +163,27 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     const int read = api_.sqlite3_exec(db(), "pragma schema_version", nullptr, nullptr, nullptr);
     if (static_cast<uint8_t>(read) != SQLITE_BUSY)
         check(read);
+}
+
+// The database tells each action of a statement that is being prepared. All are allowed.
+int SqliteSession::note_action(void* session, int action, const char* first, const char* second, const char*,
+                               const char*) {
+    const auto only_tells = [](std::string_view pragma) {
+        return pragma.starts_with("table_") || pragma.starts_with("index_") ||
+               pragma.starts_with("foreign_key_");
+    };
+    switch (action) {
+    case SQLITE_ATTACH:
+    case SQLITE_CREATE_TEMP_TABLE:
+    case SQLITE_CREATE_TEMP_TRIGGER:
+    case SQLITE_CREATE_TEMP_VIEW: static_cast<SqliteSession*>(session)->is_altered_ = true; break;
+    case SQLITE_PRAGMA:
+        if (second && !only_tells(first))
+            static_cast<SqliteSession*>(session)->is_altered_ = true;
+        break;
+    default: break;
+    }
+    return SQLITE_OK;
 }
 
 void SqliteSession::check(int result) {

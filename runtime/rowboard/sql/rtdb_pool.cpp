@@ -26,8 +26,11 @@ std::shared_ptr<DBI_CONNECTION> RTDB_TRANS_POOL::rtdb_pool_take(const DBI_LOGIN&
         if (connection->status.failed()) // Its server has gone, and may be back.
             connection.reset();
     }
-    if (!connection)
+    if (!connection) {
         connection = connect(login);
+        if (connection->status.succeeded())
+            shr_dbi_dispatch(connection.get(), DBI_JOIN_POOL);
+    }
     // With another DBParm a connection would pass for a login that it didn't make.
     const DbSecret dbparm = connection->login.dbparm;
     return {connection.release(), [pool = shared_from_this(), dbparm](DBI_CONNECTION* used) {
