@@ -97,7 +97,9 @@ using Claims = uint32_t; // one bit for each zone
 constexpr int ZONES = 4;
 constexpr off_t ZONE_SIZE = off_t{1} << 56;
 constexpr off_t FIRST_ZONE = off_t{1} << 62;
-constexpr off_t TURN = ZONES * ZONE_SIZE; // the byte behind them, which `write_head` locks
+// Behind them are single bytes, each locked for a moment:
+constexpr off_t TURN = ZONES * ZONE_SIZE; // by `write_head`
+constexpr off_t CONTENT = TURN + 1;       // by `write_over`, and by all readers that want a whole content
 
 constexpr Claims claims_of(OsAccess done, OsAccess denied) {
     return done | denied << 2;
@@ -136,6 +138,26 @@ bool claim(int file, OsAccess access, OsAccess denied) {
     }
     return false;
 }
+
+// While it lives, others wait who lock the byte for writing; for writing, all others.
+class ByteLock {
+public:
+    ByteLock(int file, off_t byte, short type) : file_(file), byte_(byte) {
+        struct flock lock = range(type, byte, 1);
+        std::ignore = TEMP_FAILURE_RETRY(fcntl(file, F_OFD_SETLKW, &lock));
+    }
+    ByteLock(const ByteLock&) = delete;
+    ~ByteLock() {
+        const int error = errno;
+        struct flock lock = range(F_UNLCK, byte_, 1);
+        fcntl(file_, F_OFD_SETLK, &lock);
+        errno = error;
+    }
+
+private:
+    const int file_;
+    const off_t byte_;
+};
 
 bool is_in_use(const std::string& path) {
     std::error_code error;
@@ -220,6 +242,11 @@ bool OsFile::read(std::string& bytes, size_t most) {
     return true;
 }
 
+bool OsFile::read_whole(std::string& bytes) {
+    const ByteLock unchanged(descriptor_, CONTENT, F_RDLCK);
+    return read(bytes);
+}
+
 void OsFile::unread(std::string_view bytes) {
     if (is_stream_)
         unread_.insert(0, bytes);
@@ -254,12 +281,8 @@ bool OsFile::write_whole(std::string_view bytes) {
 }
 
 bool OsFile::write_head(std::string_view bytes) {
-    struct flock turn = range(F_WRLCK, TURN, 1);
-    std::ignore = TEMP_FAILURE_RETRY(fcntl(descriptor_, F_OFD_SETLKW, &turn));
-    const bool is_there = size() > 0 || write(bytes);
-    turn.l_type = F_UNLCK;
-    fcntl(descriptor_, F_OFD_SETLK, &turn);
-    return is_there;
+    const ByteLock turn(descriptor_, TURN, F_WRLCK);
+    return size() > 0 || write(bytes);
 }
 
 bool OsFile::write(std::string_view bytes) {
@@ -314,10 +337,18 @@ OsError os_delete_file(const std::string& path) {
     return unlink(path.c_str()) == 0 ? OsError::None : last_error();
 }
 
+// The file keeps its size, if the file system can do that: its process may be killed before it writes.
+static int reserve(int file, int64_t size) {
+    if (TEMP_FAILURE_RETRY(fallocate(file, FALLOC_FL_KEEP_SIZE, 0, size)) == 0)
+        return 0;
+    return errno == EOPNOTSUPP ? posix_fallocate(file, 0, size) : errno;
+}
+
 // Where the folder takes no new file. The room is there before anything is overwritten.
 static OsError write_over(OsFile& file, int64_t size, const std::function<bool()>& write) {
+    const ByteLock changing(file.descriptor(), CONTENT, F_WRLCK);
     const int64_t old_size = file.size();
-    if (size > old_size && (errno = posix_fallocate(file.descriptor(), 0, size)) != 0) {
+    if (size > old_size && (errno = reserve(file.descriptor(), size)) != 0) {
         const OsError error = last_error();
         std::ignore = ftruncate(file.descriptor(), old_size);
         return error;
@@ -338,7 +369,8 @@ static bool copy_content(OsFile& source, OsFile& target) {
     return true;
 }
 
-// Nobody else can open the old file until the new one has taken its place.
+// Nobody else can write into the old file until the new one has taken its place. Who only reads finds the old
+// content meanwhile.
 OsError os_copy_file(const std::string& from, const std::string& to, bool replace) {
     std::error_code unknown;
     if (fs::equivalent(from, to, unknown))
@@ -348,9 +380,12 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
         return error;
     if (!replace && fs::exists(to, unknown) && standard_descriptor(to) < 0)
         return OsError::Exists;
-    const OsError opened = old.open(to, OS_WRITE, OS_READ_WRITE);
+    const OsError opened = old.open(to, OS_WRITE, OS_WRITE);
     if (opened != OsError::None && opened != OsError::NoFile)
         return opened;
+    if (opened == OsError::None && !old.is_stream() &&
+        is_claimed(old.descriptor(), claims_of(OS_READ_WRITE, OS_NO_ACCESS)))
+        return OsError::Sharing;
     const auto copy_to = [&](OsFile& target) {
         return copy_content(source, target) ? OsError::None : last_error();
     };
@@ -360,7 +395,9 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
     OsDraft copy;
     OsError error = copy.begin(to);
     if (error == OsError::Denied && opened == OsError::None)
-        return write_over(old, source.size(), [&] { return copy_content(source, old); });
+        return claim(old.descriptor(), OS_WRITE, OS_READ_WRITE)
+                   ? write_over(old, source.size(), [&] { return copy_content(source, old); })
+                   : OsError::Sharing;
     if (error == OsError::None)
         error = copy_to(copy.file);
     if (struct stat status;
@@ -449,7 +486,9 @@ OsError OsDraft::begin(const std::string& linked_path, OsAccess denied) {
             name_ = name;
     }
     if (struct stat old; error == OsError::None && stat(path_.c_str(), &old) == 0) {
-        std::ignore = fchown(file.descriptor(), old.st_uid, old.st_gid); // not everybody may
+        // Not everybody may give a file away, but to a group of one's own.
+        if (fchown(file.descriptor(), old.st_uid, old.st_gid) != 0)
+            std::ignore = fchown(file.descriptor(), static_cast<uid_t>(-1), old.st_gid);
         error = fchmod(file.descriptor(), old.st_mode & ACCESSPERMS) == 0 ? OsError::None : last_error();
     }
     return error;
@@ -459,9 +498,14 @@ OsError OsDraft::write(std::string_view bytes) {
     return file.write(bytes) ? OsError::None : last_error();
 }
 
+OsError OsDraft::sync() {
+    is_synced_ = is_synced_ || fdatasync(file.descriptor()) == 0;
+    return is_synced_ ? OsError::None : last_error();
+}
+
 OsError OsDraft::publish(bool replace) {
-    if (replace && fdatasync(file.descriptor()) != 0)
-        return last_error();
+    if (const OsError error = replace ? sync() : OsError::None; error != OsError::None)
+        return error;
     if (name_.empty()) {
         if (give_name(file, path_))
             return OsError::None;
@@ -502,18 +546,45 @@ static bool open_in_turn(OsFile& file, const std::string& path) {
     return true;
 }
 
+// Programs that know nothing of turns, such as editors, write the file in place or put another there.
+static bool is_unchanged(OsFile& file, const std::string& path, std::string_view content) {
+    std::string now;
+    return file.seek(0, OsOrigin::Beginning) == 0 && file.read(now) && now == content && file.is_at(path);
+}
+
 bool os_edit_file(const std::string& linked_path, const std::function<bool(std::string&)>& edit) {
+    constexpr int MOST_TRIES = 100;
     std::error_code unknown;
     const std::string path = fs::canonical(linked_path, unknown);
-    OsFile file;
-    std::string content;
-    if (!open_in_turn(file, path) || !file.read(content) || !edit(content))
-        return false;
+    for (int i = 0; i < MOST_TRIES; ++i) {
+        OsFile file;
+        std::string old;
+        if (!open_in_turn(file, path) || !file.read(old))
+            return false;
+        std::string content = old;
+        if (!edit(content))
+            return false;
 
-    OsDraft next;
-    const OsError error = next.begin(path);
-    if (error == OsError::Denied)
-        return write_over(file, std::ssize(content), [&] { return file.write(content); }) == OsError::None;
-    return error == OsError::None && next.write(content) == OsError::None &&
-           next.publish(true) == OsError::None;
+        OsDraft next;
+        OsError error = next.begin(path);
+        if (error == OsError::None)
+            error = next.write(content);
+        if (error == OsError::None)
+            error = next.sync(); // This takes longest, so others are looked for behind it.
+        if (!is_unchanged(file, path, old))
+            continue;
+        if (error == OsError::None)
+            error = next.publish(true);
+        // The folder takes no new file, or lets only its owner replace this one.
+        if (error == OsError::Denied) {
+            error = write_over(file, std::ssize(content), [&] {
+                // Who is killed before the file is cut leaves empty lines, and nothing of the old text.
+                const int64_t size = std::ssize(content);
+                content.resize(std::max(content.size(), old.size()), '\n');
+                return file.write(content) && file.seek(size, OsOrigin::Beginning) == size;
+            });
+        }
+        return error == OsError::None;
+    }
+    return false;
 }

@@ -61,6 +61,8 @@ public:
     // Reading appends to `bytes`: nothing at the end of the file. `read_some` takes what a stream has ready.
     [[nodiscard]] bool read_some(std::string& bytes, size_t most);
     [[nodiscard]] bool read(std::string& bytes, size_t most = SIZE_MAX);
+    // What `os_edit_file` writes over in place is read before or after that, never in between.
+    [[nodiscard]] bool read_whole(std::string& bytes);
     void unread(std::string_view bytes); // the last ones read are the next again
     // A write that fails, as on a full disk, can be tried again: the position is as before, and unless others
     // may write there too, the file is no longer than before.
@@ -97,6 +99,7 @@ public:
     // said here from before they can find it. The old one's users aren't asked.
     [[nodiscard]] OsError begin(const std::string& path, OsAccess denied = OS_NO_ACCESS);
     [[nodiscard]] OsError write(std::string_view bytes);
+    [[nodiscard]] OsError sync(); // What was written lasts; no more can follow.
     [[nodiscard]] OsError publish(bool replace);
 
     OsFile file; // It is open for reading and writing, also after it was published.
@@ -106,6 +109,7 @@ private:
 
     std::string path_;
     std::string name_; // only where the file system has no nameless files
+    bool is_synced_ = false;
 };
 
 bool os_is_stream(const std::string& path);
@@ -122,7 +126,9 @@ std::string os_file_head(const std::string& path, size_t count);
 [[nodiscard]] OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next,
                                       OsAccess denied);
 
-// Has `edit` change the content of a file, unless it answers false. Edits take turns, and readers find the
-// old content or the new one, whole; only in a folder that takes no new files is it written over in place.
+// Has `edit` change the content of a file, unless it answers false; once more when another program has
+// written the file meanwhile. Edits take turns, and readers find the old content or the new one, whole. In a
+// folder where the file can't be replaced it is written over in place: there only `read_whole` is sure of
+// that.
 [[nodiscard]] bool os_edit_file(const std::string& path,
                                 const std::function<bool(std::string& content)>& edit);

@@ -11,7 +11,10 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <fstream>
+#include <grp.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 namespace {
@@ -222,6 +225,109 @@ TEST_F(Files, WritersAtOnceLoseNothing) {
     for (int number = 0; number < WRITERS * ROUNDS; ++number)
         EXPECT_EQ(shr_profile_read_int("a.ini", {u"s", name_of(number)}, 0), 1) << number;
     EXPECT_EQ(std::filesystem::status("store/settings").permissions(), std::filesystem::perms(0600));
+}
+
+void write_file(const char* path, std::string_view content) {
+    std::ofstream(path) << content;
+}
+
+std::string read_file(const char* path) {
+    return os_file_head(path, 1000);
+}
+
+TEST_F(Files, AnEditKeepsWhatAnotherProgramWritesMeanwhile) {
+    for (const bool replaces : {true, false}) {
+        write_file("a", "old ");
+        int edits = 0;
+        EXPECT_TRUE(os_edit_file("a", [&](std::string& content) {
+            if (++edits == 1) {
+                write_file(replaces ? "new" : "a", "new ");
+                if (replaces)
+                    std::filesystem::rename("new", "a");
+            }
+            content += "edit";
+            return true;
+        }));
+        EXPECT_EQ(read_file("a"), "new edit");
+    }
+}
+
+// The pipe takes that much only when the copy has begun to read it.
+TEST_F(Files, AProfileIsReadWhileACopyReplacesIt) {
+    write_file("a.ini", "[s]\nk=1\n");
+    ASSERT_EQ(mkfifo("pipe", 0600), 0);
+    const pid_t copier = start([] { return int(os_copy_file("pipe", "a.ini", true)); });
+    {
+        std::ofstream pipe("pipe");
+        pipe << "[s]\nk=2\n" << std::string(1 << 20, ' ') << std::flush;
+        EXPECT_EQ(shr_profile_read("a.ini", {u"s", u"k"}), u"1");
+        EXPECT_FALSE(shr_profile_write("a.ini", {u"s", u"k"}, u"3"));
+    }
+    EXPECT_EQ(result_of(copier), int(OsError::None));
+    EXPECT_EQ(shr_profile_read("a.ini", {u"s", u"k"}), u"2");
+}
+
+constexpr gid_t SHARED_GROUP = 3000;
+
+// As a user of that number, who also belongs to the shared group.
+pid_t start_as(uid_t user, const std::function<int()>& body) {
+    return start([&] {
+        return setgroups(1, &SHARED_GROUP) == 0 && setgid(user) == 0 && setuid(user) == 0 ? body() : -1;
+    });
+}
+
+TEST_F(Files, UsersShareAProfile) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as several users";
+    constexpr uid_t OWNER = 2001, OTHER = 2002;
+    const struct {
+        const char* folder;
+        mode_t folder_mode, file_mode;
+    } CASES[] = {{"of_a_group", 0775, 0660}, {"as_tmp", 01777, 0666}, {"takes_no_files", 0755, 0666}};
+    ASSERT_EQ(chmod(".", 0755), 0);
+    for (const auto& [folder, folder_mode, file_mode] : CASES) {
+        const std::string path = std::string(folder) + "/a.ini";
+        std::filesystem::create_directory(folder);
+        write_file(path.c_str(), "[s]\n");
+        for (const auto& [name, mode] : {std::pair(std::string(folder), folder_mode), {path, file_mode}})
+            ASSERT_TRUE(chown(name.c_str(), OWNER, SHARED_GROUP) == 0 && chmod(name.c_str(), mode) == 0);
+        for (const uid_t user : {OTHER, OWNER, OTHER}) {
+            EXPECT_EQ(result_of(start_as(user,
+                                         [&] {
+                                             return !shr_profile_write(path, {u"s", u"k"}, u"1");
+                                         })),
+                      0)
+                << folder << user;
+        }
+    }
+}
+
+// The last line lies behind so much that it moves while others read.
+TEST_F(Files, WhatIsEditedInPlaceIsReadWhole) {
+    constexpr uid_t WRITER = 2001;
+    std::filesystem::create_directory("fixed");
+    write_file("fixed/a.ini", "[s]\nk=1\nlong=" + std::string(1 << 18, 'x') + "\nlast=yes\n");
+    ASSERT_TRUE(chmod(".", 0755) == 0 && chmod("fixed/a.ini", 0666) == 0 && chmod("fixed", 0555) == 0);
+    const auto write = [] {
+        int failures = 0;
+        for (int round = 0; round < 50; ++round)
+            failures +=
+                !shr_profile_write("fixed/a.ini", {u"s", u"k"}, std::u16string(round % 2 * 5000, u'y'));
+        return failures;
+    };
+    const auto ends_well = [] {
+        OsFile file;
+        std::string content;
+        return file.open("fixed/a.ini", OS_READ) == OsError::None && file.read_whole(content) &&
+               content.ends_with("x\nlast=yes\n");
+    };
+    const pid_t writer = geteuid() == 0 ? start_as(WRITER, write) : start(write);
+    int status = 0, wrong = 0;
+    while (waitpid(writer, &status, WNOHANG) == 0)
+        wrong += !ends_well();
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(wrong, 0);
+    chmod("fixed", 0755);
 }
 
 TEST_F(Files, SettingsAreReadAsTheyAreNow) {

@@ -167,7 +167,7 @@ public:
         OsFile file;
         read_.clear(); // Its room is used again.
         const OsError error = file.open(store_path(), OS_READ);
-        if (error != OsError::NoFile && (error != OsError::None || !file.read(read_)))
+        if (error != OsError::NoFile && (error != OsError::None || !file.read_whole(read_)))
             return nullptr;
         if (read_ != content_) {
             Store changed;
