@@ -14,9 +14,7 @@ constexpr int32_t USUAL_ERASER_WIDTH = 212;
 constexpr double PICKING_DISTANCE = 3;
 
 bool write_file(std::u16string_view file, std::string_view bytes) {
-    OsFile written;
-    return !bytes.empty() &&
-           os_replace_file(os_native_path(shr_to_utf8(file)), bytes, &written, OS_NO_ACCESS) == OsError::None;
+    return !bytes.empty() && os_save_file(os_native_path(shr_to_utf8(file)), bytes) == OsError::None;
 }
 
 } // namespace

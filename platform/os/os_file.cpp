@@ -476,6 +476,9 @@ OsDraft::~OsDraft() {
 OsError OsDraft::begin(const std::string& linked_path, OsAccess denied) {
     std::error_code unknown;
     path_ = fs::weakly_canonical(fs::absolute(linked_path, unknown), unknown);
+    while (fs::is_symlink(path_, unknown)) // The file to which it leads isn't there yet.
+        path_ =
+            fs::weakly_canonical(fs::path(path_).parent_path() / fs::read_symlink(path_, unknown), unknown);
     if (path_.empty() || os_is_stream(path_))
         return OsError::NoPath;
     OsError error = file.open(fs::path(path_).parent_path(), OS_READ_WRITE, denied, OsCreation::Nameless);
@@ -534,6 +537,16 @@ OsError os_replace_file(const std::string& path, std::string_view content, OsFil
     if (error == OsError::None)
         *next = std::move(draft.file);
     return error;
+}
+
+OsError os_save_file(const std::string& path, std::string_view content) {
+    OsFile old, written;
+    const OsError opened = old.open(path, OS_WRITE);
+    if (opened != OsError::None && opened != OsError::NoFile)
+        return opened;
+    if (old.is_stream())
+        return old.write(content) ? OsError::None : last_error();
+    return os_replace_file(path, content, &written, OS_NO_ACCESS);
 }
 
 // Until it is closed. Who had the turn before may have put another file in its place.

@@ -126,6 +126,10 @@ std::string os_file_head(const std::string& path, size_t count);
 [[nodiscard]] OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next,
                                       OsAccess denied);
 
+// Saves a whole file for a user, as a draft. Who denies writing to the old one is obeyed, be it by its rights
+// or by having it open. A stream just gets the content.
+[[nodiscard]] OsError os_save_file(const std::string& path, std::string_view content);
+
 // Has `edit` change the content of a file, unless it answers false; once more when another program has
 // written the file meanwhile. Edits take turns, and readers find the old content or the new one, whole. In a
 // folder where the file can't be replaced it is written over in place: there only `read_whole` is sure of

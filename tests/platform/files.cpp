@@ -330,6 +330,28 @@ TEST_F(Files, WhatIsEditedInPlaceIsReadWhole) {
     chmod("fixed", 0755);
 }
 
+TEST_F(Files, WhoMayNotWriteAFileCantReplaceItEither) {
+    constexpr uid_t NOBODY = 65534;
+    EXPECT_EQ(os_save_file("a", "old"), OsError::None);
+    std::filesystem::permissions("a", std::filesystem::perms(0444));
+    std::filesystem::permissions(".", std::filesystem::perms::all);
+    EXPECT_EQ(OsError(result_of(start([] {
+                  std::ignore = setuid(NOBODY); // The superuser may write everything.
+                  return int(os_save_file("a", "new"));
+              }))),
+              OsError::Denied);
+    EXPECT_EQ(os_file_head("a", 9), "old");
+}
+
+TEST_F(Files, ALinkStaysWhereItsFileIsMissing) {
+    std::filesystem::create_symlink("archive/new", "link");
+    EXPECT_EQ(os_save_file("link", "x"), OsError::NoFile);
+    std::filesystem::create_directory("archive");
+    EXPECT_EQ(os_save_file("link", "x"), OsError::None);
+    EXPECT_EQ(os_file_head("archive/new", 9), "x");
+    EXPECT_TRUE(std::filesystem::is_symlink("link"));
+}
+
 TEST_F(Files, SettingsAreReadAsTheyAreNow) {
     const auto set = [](const char* text) {
         return shr_settings_set(u"root\\key", u"name", {ShrSettingType::Text, text});

@@ -179,16 +179,9 @@ std::optional<Text> decode(std::string_view bytes) {
     return text && text->find(u'\0') == Text::npos ? text : std::nullopt;
 }
 
-// The old file is opened first, so that whoever denies writing to it is obeyed.
 bool write_file(TextView name, TextView text, RbEncoding encoding) {
     const std::optional<std::string> bytes = encode(text, encoding);
-    const std::string path = shr_native_path(name);
-    OsFile old, next;
-    const OsError opened = old.open(path, OS_WRITE);
-    if (!bytes || (opened != OsError::None && opened != OsError::NoFile))
-        return false;
-    return old.is_stream() ? old.write(*bytes)
-                           : os_replace_file(path, *bytes, &next, OS_NO_ACCESS) == OsError::None;
+    return bytes && os_save_file(shr_native_path(name), *bytes) == OsError::None;
 }
 
 } // namespace rbe

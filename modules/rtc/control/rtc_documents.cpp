@@ -105,8 +105,7 @@ bool Control::save_document(const std::u16string& file, RtcFormat format) {
         return false;
     const std::optional<std::string> bytes =
         format == RtcFormat::Pdf ? pdf() : write_document(document(), format);
-    OsFile written;
-    if (!bytes || os_replace_file(target.path, *bytes, &written, OS_NO_ACCESS) != OsError::None)
+    if (!bytes || os_save_file(target.path, *bytes) != OsError::None)
         return false;
     options.modified &= format == RtcFormat::Pdf;
     return true;

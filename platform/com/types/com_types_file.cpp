@@ -274,8 +274,7 @@ int32_t ComTypeLibrary::save(const char16_t* path) const {
     const std::optional<std::string> text = Writer(*this).run();
     if (!text)
         return E_INVALIDARG;
-    OsFile file;
-    const OsError error = os_replace_file(os_native_path(shr_to_utf8(path)), *text, &file, OS_NO_ACCESS);
+    const OsError error = os_save_file(os_native_path(shr_to_utf8(path)), *text);
     return error == OsError::None ? S_OK : TYPE_E_IOERROR;
 }
 

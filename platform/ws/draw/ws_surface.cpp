@@ -128,6 +128,5 @@ std::string ws_encode_png(const WsSurface& surface) {
 
 bool ws_write_png(const WsSurface& surface, const std::string& path) {
     const std::string bytes = ws_encode_png(surface);
-    OsFile file;
-    return !bytes.empty() && os_replace_file(path, bytes, &file, OS_NO_ACCESS) == OsError::None;
+    return !bytes.empty() && os_save_file(path, bytes) == OsError::None;
 }

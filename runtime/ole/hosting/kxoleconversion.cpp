@@ -46,8 +46,7 @@ std::optional<std::string> read_file(const std::string& path) {
 }
 
 bool write_file(const std::string& path, std::string_view bytes) {
-    OsFile written;
-    return os_replace_file(path, bytes, &written, OS_NO_ACCESS) == OsError::None;
+    return os_save_file(path, bytes) == OsError::None;
 }
 
 bool save_in_compound_form(IDispatch* program, const Converter& converter, const std::string& from,

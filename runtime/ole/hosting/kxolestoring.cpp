@@ -264,9 +264,7 @@ int32_t KXOLECONTROL::SaveAsDirect(const KXROI_PLACE& place) {
     const auto bytes = com_read_stream(content_.storage.get(), COM_PACKAGE_STREAM);
     if (!bytes)
         return roi::no_package;
-    OsFile written;
-    const OsError error =
-        os_replace_file(os_native_path(shr_to_utf8(place.name)), *bytes, &written, OS_NO_ACCESS);
+    const OsError error = os_save_file(os_native_path(shr_to_utf8(place.name)), *bytes);
     return error == OsError::None ? 0 : roi::package_not_written;
 }
 

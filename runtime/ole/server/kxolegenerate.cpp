@@ -228,9 +228,7 @@ int32_t KXOLE_GenerateRegFile(const KXOLEKORVEXSESSION& session, const KXOLE_REG
         return BAD_TEXT;
     if (request.file.empty())
         return FILE_NOT_CREATED;
-    OsFile written;
-    const OsError error =
-        os_replace_file(native_path(request.file), "\xFF\xFE" + *bytes, &written, OS_NO_ACCESS);
+    const OsError error = os_save_file(native_path(request.file), "\xFF\xFE" + *bytes);
     return error == OsError::None ? 0 : error == OsError::DiskFull ? WRITE_FAILED : FILE_NOT_CREATED;
 }
 
