@@ -321,14 +321,19 @@ void OsSocket::shut_down() {
     shutdown(descriptor_, SHUT_RDWR);
 }
 
-// The system asks an idle peer's computer for a sign of life, and one that has data to confirm it anyway.
+// The system asks an idle peer's computer for a sign of life, and one that has data to confirm it anyway. The
+// limit itself is switched with each call, so that is one option; the questions then go on, and without a
+// limit only as many in vain as fill some hours end the connection.
 void OsSocket::limit_silence(uint32_t ms) {
-    constexpr int SECOND = 1000, USUAL_IDLE_S = 7200, USUAL_INTERVAL_S = 75, PROBES = 3;
+    constexpr int SECOND = 1000, MOST_QUESTIONS = 127;
     const bool is_limited = ms != OS_FOREVER;
-    const int probe_s = std::max(1, static_cast<int>(ms / SECOND / (PROBES + 1)));
+    if (is_limited && std::exchange(probed_ms_, ms) != ms) {
+        const int limit_s = std::max(1, static_cast<int>(ms / SECOND));
+        set_option(descriptor_, IPPROTO_TCP, TCP_KEEPCNT, MOST_QUESTIONS);
+        set_option(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, limit_s);
+        set_option(descriptor_, IPPROTO_TCP, TCP_KEEPIDLE, std::max(1, limit_s / 4));
+    }
     set_option(descriptor_, IPPROTO_TCP, TCP_USER_TIMEOUT, is_limited ? ms : 0);
-    set_option(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, is_limited ? probe_s : USUAL_INTERVAL_S);
-    set_option(descriptor_, IPPROTO_TCP, TCP_KEEPIDLE, is_limited ? probe_s : USUAL_IDLE_S);
 }
 
 // --- Asking ------------------------------------------------------------------------------------------------

@@ -49,9 +49,11 @@ public:
     using Bytes = std::span<const uint8_t>;
 
     OsSocket() = default;
-    OsSocket(OsSocket&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+    OsSocket(OsSocket&& other) noexcept
+        : descriptor_(std::exchange(other.descriptor_, -1)), probed_ms_(other.probed_ms_) {}
     OsSocket& operator=(OsSocket other) noexcept {
         std::swap(descriptor_, other.descriptor_);
+        std::swap(probed_ms_, other.probed_ms_);
         return *this;
     }
     ~OsSocket();
@@ -104,6 +106,7 @@ private:
     explicit OsSocket(int descriptor) : descriptor_(descriptor) {}
 
     int descriptor_ = -1;
+    uint32_t probed_ms_ = 0; // the last limit of silence
 };
 
 // Whether the folder is one in which nobody but its owner can put or replace a socket file; then that owner.
