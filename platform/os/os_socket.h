@@ -44,6 +44,9 @@ struct [[nodiscard]] OsSocketResult {
     explicit operator bool() const { return error == OsSocketError::None; }
 };
 
+// The usual limit for a computer from which a reply is awaited (`limit_silence`).
+constexpr uint32_t OS_REPLY_SILENCE_MS = 60'000;
+
 class OsSocket {
 public:
     using Bytes = std::span<const uint8_t>;

@@ -30,7 +30,6 @@ constexpr uint32_t BESIDE_CONTEXT = 0x5A455001;
 
 constexpr uint32_t DEFAULT_MESSAGE_LIMIT = 64 << 20;
 constexpr uint32_t CONNECT_LIMIT_MS = 10'000;
-constexpr uint32_t SILENCE_LIMIT_MS = 60'000; // of a computer from which a reply is awaited
 
 inline std::string system_exception_id(int32_t code) {
     return std::string("IDL:omg.org/CORBA/") + zep_exception_name(code) + ":1.0";

@@ -68,7 +68,7 @@ std::unique_ptr<Link> Pool::take_idle() {
 std::unique_ptr<Link> Pool::take() {
     while (std::unique_ptr<Link> link = take_idle()) {
         if (link->is_quiet()) {
-            link->socket.limit_silence(SILENCE_LIMIT_MS);
+            link->socket.limit_silence(OS_REPLY_SILENCE_MS);
             return link;
         }
     }
@@ -80,7 +80,7 @@ std::unique_ptr<Link> Pool::take() {
         throw Failure{result.error == OsSocketError::Denied ? ZEP_NO_PERMISSION : ZEP_COMM_FAILURE};
     if (address.secure)
         link->tls = Tls::connect(link->socket, address.host, address.port, CONNECT_LIMIT_MS);
-    link->socket.limit_silence(SILENCE_LIMIT_MS);
+    link->socket.limit_silence(OS_REPLY_SILENCE_MS);
     return link;
 }
 

@@ -12,7 +12,6 @@ constexpr size_t INPUT_SIZE = 8 * 1024; // one read brings a whole small frame, 
 constexpr size_t MOST_READ_AHEAD = 64 * 1024 * 1024;
 constexpr size_t FIRST_BODY_ROOM = 64 * 1024;
 constexpr uint32_t READ_AHEAD_INTERVAL_MS = 1;
-constexpr uint32_t SILENCE_LIMIT_MS = 60'000; // of a computer from which a reply is awaited
 constexpr auto ACCEPT_PAUSE = std::chrono::milliseconds(50);
 
 enum Control : uint32_t { NO_CONTROL, CLOSE_REQUEST, CLOSE_ACKNOWLEDGEMENT };
@@ -154,7 +153,7 @@ int32_t SMI_STREAM_CONNECTION::send(SMI_MESSAGE& message) {
 }
 
 void SMI_STREAM_CONNECTION::awaitReplies(bool are_awaited) {
-    socket_.limit_silence(are_awaited ? SILENCE_LIMIT_MS : OS_FOREVER);
+    socket_.limit_silence(are_awaited ? OS_REPLY_SILENCE_MS : OS_FOREVER);
 }
 
 bool SMI_STREAM_CONNECTION::writeControl(const Frame& frame, const OsDeadline& deadline) {
