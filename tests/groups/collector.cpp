@@ -79,6 +79,22 @@ TEST_F(Collector, DestroyScriptsMakeAndEndInstances) {
     ob_clear_instance_ref(ctx, &kept);
 }
 
+// As at the end of a run. The tool lies first in the list.
+TEST_F(Collector, EndsWhoUsesAnInstanceBeforeIt) {
+    OB_OBJECT* tool = session.create(node);
+    OB_OBJECT* user = session.create(node);
+    link(ctx, user, tool);
+    ob_insert_weak_ref(ctx, tool, &tool);
+    ob_insert_weak_ref(ctx, user, &user);
+    session.set_script(node, destroy_event, [&] {
+        ++destroyed;
+        EXPECT_EQ(destroyed == 1, user != nullptr);
+        EXPECT_NE(tool, nullptr);
+    });
+    ob_destroy_instances(ctx);
+    EXPECT_EQ(destroyed, 2u);
+}
+
 TEST_F(Collector, KeepsItsInterval) {
     make_ring(2);
     ctx->gc_interval = 60'000;

@@ -88,6 +88,25 @@ public subroutine give_up (); halt
 end subroutine
 )";
 
+// Its class comes between those of the two that it still uses at its end.
+constexpr char KEEPER[] = R"(shared variables
+n_keeper last_one
+end variables
+global type n_keeper from nonvisualobject
+end type
+type variables
+n_partner partner
+n_complaint complaint
+end variables
+public subroutine stay (n_partner p); last_one = this
+partner = p
+complaint = create n_complaint
+end subroutine
+event destructor; partner.name()
+complaint.GetMessage()
+end event
+)";
+
 constexpr char COMPLAINT[] = "global type n_complaint from exception\nend type\n";
 
 // Each window opens the next one when it has closed.
@@ -241,6 +260,7 @@ protected:
         ASSERT_TRUE(ob_compile_sources(session.ctx, file.path(),
                                        std::vector<OB_ENTRY_SOURCE>{{u"app.apl", crlf(APPLICATION + events)},
                                                                     {u"n_partner.udo", crlf(PARTNER)},
+                                                                    {u"n_keeper.udo", crlf(KEEPER)},
                                                                     {u"n_complaint.udo", crlf(COMPLAINT)},
                                                                     {u"w_step.win", crlf(STEP)},
                                                                     {u"w_ask.win", crlf(ASK)},
@@ -494,6 +514,25 @@ TEST_F(Application, RestartEndsWhatTheLastRunHasOpen) {
                 if file < 0 or StartServer("Inproc", "", "", "", "", 0) <> 0 then leave(-1)
                 if not again then Restart())sql");
     EXPECT_EQ(run(), 2) << told;
+}
+
+TEST_F(Application, DestructorsStillHaveWhatTheyUseWhenARunEnds) {
+    const WorkingFolder folder;
+    for (const char* end : {"", "Restart()"}) {
+        build(std::string(R"(n_partner partner
+                             n_keeper keeper
+                             leave(3)
+                             if FileExists("again.txt") then return
+                             partner = create n_partner
+                             keeper = create n_keeper
+                             keeper.stay(partner)
+                             FileClose(FileOpen("again.txt", linemode!, write!))
+                             )") +
+              end);
+        EXPECT_EQ(run(), 3) << end;
+        EXPECT_EQ(told, "") << end;
+        std::filesystem::remove("again.txt");
+    }
 }
 
 TEST_F(Application, DebugSwitches) {

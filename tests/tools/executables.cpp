@@ -120,6 +120,7 @@ TEST_F(Executables, FindAllThatBelongsToThemFromAnyFolder) {
         type m_new from menu within m_main
         string toolbaritemname = "new.png"
         string toolbaritemdownname = "down.png"
+        string menuimage = "beside.png"
         end type)");
     write("w_main.srw", R"(global type w_main from window
         string menuname = "m_main"
@@ -147,9 +148,9 @@ TEST_F(Executables, FindAllThatBelongsToThemFromAnyFolder) {
         type page_1 from userobject within tab_1
         string picturename = "page.png"
         end type)");
-    const std::set<std::string> pictures = {"clip.png",        "down.png", "item.png",  "large.png",
-                                            "leaf.png",        "logo.png", "new.png",   "on.png",
-                                            "only/script.png", "page.png", "small.png", "twig.png"};
+    const std::set<std::string> pictures = {
+        "beside.png", "clip.png", "down.png",        "item.png", "large.png", "leaf.png", "logo.png",
+        "new.png",    "on.png",   "only/script.png", "page.png", "small.png", "twig.png"};
     fs::create_directory(folder / "sources/only");
     for (const std::string& picture : pictures)
         write(picture, ws_encode_png(WsSurface({24, 8})));

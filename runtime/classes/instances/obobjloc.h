@@ -27,6 +27,7 @@ public:
 
 private:
     friend void ob_mark_reachable(COB_THIS* ctx);
+    friend class InstancesToEnd;
 
     bool used_;
     OB_OBJECT_SYSTEM* next_marked_ = nullptr;

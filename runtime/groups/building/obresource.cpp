@@ -37,6 +37,7 @@ constexpr struct {
     {u"statepicturename", false},
     {u"toolbaritemname", false},
     {u"toolbaritemdownname", false},
+    {u"menuimage", false},
     {u"animationname", false},
     {u"picturefilename", false},
     {u"init_pointer", false},

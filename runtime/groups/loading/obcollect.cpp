@@ -1,7 +1,7 @@
 #include "groups/loading/obcollect.h"
 
 #include "classes/calls/obframe.h"
-#include "classes/instances/obobjloc.h"
+#include "classes/instances/obending.h"
 #include "classes/types/obtype.h"
 #include "core/context/objapi.h"
 #include "core/symbols/obglbsym.h"
@@ -146,6 +146,9 @@ void mark_from_roots(COB_THIS* ctx) {
 // --- What is left over -------------------------------------------------------------------------------------
 
 void ob_sweep_allgroup_instances(COB_THIS* ctx) {
+    InstancesToEnd unused(ctx, InstancesToEnd::Groups::FROM_FIRST);
+    while (OB_OBJECT_SYSTEM* instance = unused.next())
+        destroy(ctx, instance, u"Collecting unused instance: %#08lX of class %s");
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP*) {
         uint32_t index = 0;
         while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index)) {

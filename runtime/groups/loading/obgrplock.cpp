@@ -9,6 +9,7 @@
 // unlock read        refused        count - 1, *     count - 1                      refused
 //
 // * unlocked with the last one.  ** and refused all the same; else unlocked.
+#include "classes/instances/obending.h"
 #include "classes/types/obtype.h"
 #include "core/context/obcurent.h"
 #include "groups/loading/obgrptab.h"
@@ -117,6 +118,10 @@ uint32_t ob_is_group_write_locked(COB_THIS* ctx, uint32_t id) {
 
 void ob_clear_unlocked_groups(COB_THIS* ctx) {
     const LogScope log(ctx, OB_LOG_GROUPS, "ob_clear_unlocked_groups");
+    ob_end_instances(ctx, InstancesToEnd::Groups::FROM_FIRST, [](COB_THIS* session, const OB_GROUP* group) {
+        return ob_group_slot(session, group->id)->lock_state == OB_LOCK_NONE &&
+               !session->group_slots->borrowers && !ob_is_group_running(session, group->id);
+    });
     for (uint32_t id = 0; id < ctx->group_slots->count; ++id) {
         OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
         if (slot->lock_state != OB_LOCK_NONE)

@@ -1,7 +1,7 @@
 #include "groups/loading/obgrptab.h"
 
 #include "classes/calls/obframe.h"
-#include "classes/instances/obobjloc.h"
+#include "classes/instances/obending.h"
 #include "classes/routines/obgeneration.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
@@ -150,6 +150,9 @@ void ob_destroy_instances(COB_THIS* ctx) {
         }
         return false;
     };
+    // Those of the system's classes have no scripts, and what others do at their end can need them.
+    ob_end_instances(ctx, InstancesToEnd::Groups::FROM_LAST,
+                     [](COB_THIS* session, const OB_GROUP* group) { return group != session->sys_group; });
     for (uint32_t round = 0; round < MAX_ROUNDS && any(); ++round) {
         for (uint32_t id = ctx->group_slots->count; id-- > 0;)
             ob_destroy_group_instances(ctx, ob_group_slot(ctx, id));
