@@ -46,8 +46,7 @@ std::u16string table_at(DbTokens tokens) {
     const size_t length = db_name_length(tokens);
     if (length == 0)
         return {};
-    const DbToken& last = tokens[length - 1];
-    return std::u16string(last.kind == DbToken::Word ? last.text : last.text.substr(1, last.text.size() - 2));
+    return std::u16string(db_bare_name(tokens[length - 1]));
 }
 
 bool calls_aggregate(DbTokens list) {
@@ -159,6 +158,7 @@ DBI_DESCRIPTIONS db_describe(DbSession& session, Text text) {
     const std::vector<DbToken> tokens = db_scan(text);
     if (is_positioned(tokens))
         return {};
+    session.notice_changed_tables();
     return prepare_anew(session, text, tokens, {}, DbUse::Statement)->statement->columns_with_origins();
 }
 
@@ -173,9 +173,14 @@ void db_check_parameters(const DBI_PARAMS& parameters) {
     }
 }
 
+void db_refuse_column(const DbValue& value, Text name) {
+    constexpr size_t MOST_SHOWN = 60;
+    throw DbError(shr_text(ShrText::DbNotConvertible, {name, Text(db_to_text(value)).substr(0, MOST_SHOWN)}));
+}
+
 void db_convert_column(DbValue& value, DBI_TYPE type, Text name, bool exactly) {
     if (!(exactly ? db_convert_exactly(value, type) : db_convert(value, type)))
-        throw DbError(shr_text(ShrText::DbNotConvertible, {name}));
+        db_refuse_column(value, name);
 }
 
 // --- Running -----------------------------------------------------------------------------------------------

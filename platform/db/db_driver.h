@@ -15,7 +15,10 @@ struct DbError {
     bool ends_connection = false; // It says so itself, which `is_lost` of some drivers doesn't.
 };
 
-// Throws where db_convert answers false, or db_convert_exactly.
+// Tells of a value that its column holds, and whoever reads it can't take. A long one is cut.
+[[noreturn]] void db_refuse_column(const DbValue& value, std::u16string_view name);
+
+// Does that where db_convert answers false, or db_convert_exactly.
 void db_convert_column(DbValue& value, DBI_TYPE type, std::u16string_view name, bool exactly = false);
 
 // Converts what a driver has read into the item to the type that the client wants.
@@ -89,6 +92,9 @@ public:
     const DbTraits& traits() const { return traits_; }
 
     virtual DbStatementPtr prepare(std::u16string_view text) = 0;
+    // Comes before a statement is prepared only to be described: others may have changed its tables since the
+    // last one ran, which some databases notice no earlier than with the next run.
+    virtual void notice_changed_tables() {}
     // The arguments are SQL text, as in "1, ?" or "@by = ?".
     virtual DbStatementPtr prepare_procedure(std::u16string_view name, std::u16string_view arguments) = 0;
     // Leaves what comes back in the `out` parameters and the result, as db_convert takes it.

@@ -14,19 +14,21 @@ DbDialect dialect_of(const DBI_CONNECTION* connection) {
     return connection->link ? connection->link->traits().dialect : DbDialect::Standard;
 }
 
-// Each has the schema, if any, and the table's name as its parameters, and gives name, key and generated.
+// Each has the schema, if any, and the table's name as its parameters, and gives name, key, generated and
+// default.
 Text columns_query(DbDialect dialect) {
     switch (dialect) {
     case DbDialect::Sqlite: // A key of one column that is declared `integer` is the row's id.
         return u"select name, pk > 0, hidden > 1 or (pk > 0 and lower(type) = 'integer' and not exists "
-               u"(select 1 from pragma_index_list(?2, ?1) where origin = 'pk')) from pragma_table_xinfo(?2, "
-               u"?1)";
+               u"(select 1 from pragma_index_list(?2, ?1) where origin = 'pk')), dflt_value from "
+               u"pragma_table_xinfo(?2, ?1)";
     case DbDialect::Postgres:
         return u"select attname::text, (exists (select 1 from pg_index where indrelid = attrelid and "
                u"indisprimary and attnum = any(indkey)))::int, (attidentity <> '' or attgenerated <> '' or "
-               u"pg_get_serial_sequence(attrelid::regclass::text, attname) is not null)::int from "
-               u"pg_attribute "
-               u"where attrelid = to_regclass(concat_ws('.', quote_ident(cast(? as text)), "
+               u"pg_get_serial_sequence(attrelid::regclass::text, attname) is not null)::int, "
+               u"(select pg_get_expr(adbin, adrelid) from pg_attrdef where adrelid = attrelid and adnum = "
+               u"attnum) "
+               u"from pg_attribute where attrelid = to_regclass(concat_ws('.', quote_ident(cast(? as text)), "
                u"quote_ident(cast(? as text)))) and attnum > 0 and not attisdropped order by attnum";
     case DbDialect::Standard: break;
     }
@@ -34,8 +36,37 @@ Text columns_query(DbDialect dialect) {
            u"information_schema.key_column_usage k on k.constraint_name = t.constraint_name and k.table_name "
            u"= "
            u"t.table_name where t.constraint_type = 'PRIMARY KEY' and t.table_name = c.table_name and "
-           u"k.column_name = c.column_name), 0 from information_schema.columns c where c.table_schema = "
+           u"k.column_name = c.column_name), 0, null from information_schema.columns c where c.table_schema "
+           u"= "
            u"coalesce(?, c.table_schema) and c.table_name = ? order by c.ordinal_position";
+}
+
+std::u16string without_quotes(Text literal) {
+    std::u16string inside;
+    for (size_t at = 1; at + 1 < literal.size(); at += literal[at] == u'\'' ? 2 : 1)
+        inside += literal[at];
+    return inside;
+}
+
+// Reads a default as the database tells it, such as 'open'::text or -1. One that is computed is no plain
+// value.
+std::optional<std::u16string> plain_value(const DbValue& told) {
+    std::u16string text = db_to_text(told);
+    const std::vector<DbToken> tokens = db_scan(text);
+    if (tokens.empty())
+        return std::nullopt;
+    if (tokens[0].text.starts_with(u'\'')) {
+        const DbTokens rest = DbTokens(tokens).subspan(1);
+        const bool is_cast = rest.size() > 2 && rest[0].is(u":") && rest[1].is(u":") &&
+                             std::ranges::all_of(rest.subspan(2), [](const DbToken& token) {
+                                 return token.is_name() || token.is(u"(") || token.is(u")") || token.is(u",");
+                             });
+        return rest.empty() || is_cast ? std::optional(without_quotes(tokens[0].text)) : std::nullopt;
+    }
+    if (tokens.size() == 1 && (tokens[0].is(u"true") || tokens[0].is(u"false")))
+        return tokens[0].is(u"true") ? u"1" : u"0";
+    DbValue number = text;
+    return db_convert(number, DBI_DECIMAL) ? std::optional(std::move(text)) : std::nullopt;
 }
 
 } // namespace
@@ -53,7 +84,7 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         shr_dbi_dispatch(connection, DBI_RUN);
 
     std::vector<DbTableColumn> columns;
-    DBI_COLUMN row[] = {{DBI_VARCHAR, {}}, {DBI_LONG, {}}, {DBI_LONG, {}}};
+    DBI_COLUMN row[] = {{DBI_VARCHAR, {}}, {DBI_LONG, {}}, {DBI_LONG, {}}, {DBI_VARCHAR, {}}};
     const auto is_set = [&](size_t index) {
         const auto* number = std::get_if<int64_t>(&row[index].value);
         return number && *number;
@@ -62,7 +93,7 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         shr_dbi_bind_columns(connection, row);
         shr_dbi_fetch_next(connection);
         if (connection->status.succeeded())
-            columns.push_back({db_to_text(row[0].value), is_set(1), is_set(2)});
+            columns.push_back({db_to_text(row[0].value), is_set(1), is_set(2), plain_value(row[3].value)});
     }
     shr_dbi_end_statement(connection);
     if (connection->status.failed())

@@ -5,8 +5,9 @@
 
 struct DbTableColumn {
     std::u16string name;
-    bool is_key;       // It is part of the primary key.
-    bool is_generated; // The database gives it its value.
+    bool is_key;                           // It is part of the primary key.
+    bool is_generated;                     // The database gives it its value.
+    std::optional<std::u16string> initial; // its default, where that is a plain value
 };
 
 // The table's name is without quotes, and may be qualified by its schema. There are no columns when it

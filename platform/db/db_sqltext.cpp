@@ -52,10 +52,6 @@ size_t blank_length(Text text, const DbSyntax& syntax) {
     return text[0] <= u' ' ? 1 : 0;
 }
 
-Text bare_name(const DbToken& name) {
-    return name.kind == DbToken::QuotedName ? name.text.substr(1, name.text.size() - 2) : name.text;
-}
-
 // The tables of this name in the list after a FROM or JOIN, with their schemas. The database has changed the
 // case of what stands outside quotes, for the schema as for the table.
 std::vector<std::u16string> tables_named(DbTokens query, size_t at, Text table) {
@@ -65,10 +61,10 @@ std::vector<std::u16string> tables_named(DbTokens query, size_t at, Text table) 
     do {
         const DbTokens rest = query.subspan(std::min(at + 1, query.size()));
         const DbTokens name = rest.first(db_name_length(rest));
-        if (!name.empty() && shr_names_equal(bare_name(name.back()), table)) {
+        if (!name.empty() && shr_names_equal(db_bare_name(name.back()), table)) {
             std::u16string qualified;
             for (const DbToken& part : name.first(name.size() - 1)) {
-                std::u16string text(bare_name(part));
+                std::u16string text(db_bare_name(part));
                 if (part.kind == DbToken::Word)
                     std::ranges::transform(text, text.begin(), is_upper ? shr_upper_unit : shr_lower_unit);
                 qualified += text;
@@ -164,7 +160,7 @@ bool db_is_name(Text text) {
 
 std::optional<std::u16string> db_table_in(DbTokens query, Text table) {
     const auto names_table = [&](const DbToken& token) {
-        return shr_names_equal(bare_name(token), table);
+        return shr_names_equal(db_bare_name(token), table);
     };
     const size_t select = db_find(query, u"select").value_or(0);
     const bool is_defined_here = std::ranges::any_of(
@@ -186,6 +182,10 @@ std::optional<std::u16string> db_table_in(DbTokens query, Text table) {
     if (below.empty())
         return std::u16string(table);
     return std::ranges::count(below, below[0]) == std::ssize(below) ? std::optional(below[0]) : std::nullopt;
+}
+
+Text db_bare_name(const DbToken& name) {
+    return name.kind == DbToken::QuotedName ? name.text.substr(1, name.text.size() - 2) : name.text;
 }
 
 Text db_text_of(DbTokens tokens) {

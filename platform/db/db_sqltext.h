@@ -46,6 +46,9 @@ std::optional<size_t> db_find(DbTokens tokens, std::u16string_view word, size_t 
 size_t db_name_length(DbTokens tokens);
 size_t db_call_length(DbTokens tokens);
 
+// Gives the name without its quotes; those inside it stay doubled.
+std::u16string_view db_bare_name(const DbToken& name);
+
 bool db_is_name(std::u16string_view text);
 constexpr bool db_is_word_unit(char16_t unit) {
     const char16_t letter = shr_lower_ascii(unit);

@@ -274,11 +274,15 @@ bool db_convert_exactly(DbValue& value, DBI_TYPE type) {
     const DbValue whole = value;
     if (!db_convert(value, type))
         return false;
+    bool is_whole =
+        type != DBI_DATE || db_to_text(value) == db_to_text(to_moment(whole, DBI_DATETIME).value());
     if (const auto* integer = std::get_if<int64_t>(&value)) {
         const std::optional<ShrDecimal> number = to_decimal(whole);
-        return number && shr_dec_compare(*number, shr_dec_from_longlong(*integer)) == 0;
+        is_whole = number && shr_dec_compare(*number, shr_dec_from_longlong(*integer)) == 0;
     }
-    return type != DBI_DATE || db_to_text(value) == db_to_text(to_moment(whole, DBI_DATETIME).value());
+    if (!is_whole)
+        value = whole;
+    return is_whole;
 }
 
 bool db_fits_double(const ShrDecimal& value) {

@@ -65,7 +65,7 @@ std::u16string db_to_text(const DbValue& value);
 [[nodiscard]] bool db_convert(DbValue& value, DBI_TYPE type);
 
 // The same, but the answer is also false where the value would lose something: a fraction, the time of a day,
-// or that it is a text and no bytes. The value may have changed then. Bytes stay what they are for a text.
+// or that it is a text and no bytes. Bytes stay what they are for a text.
 [[nodiscard]] bool db_convert_exactly(DbValue& value, DBI_TYPE type);
 
 // Answers true for the commonest of the values that db_convert would leave as they are.

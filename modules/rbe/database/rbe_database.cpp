@@ -25,6 +25,11 @@ void Statement::add(Value value, RbType type, bool is_boolean) {
     fit(parameters.back(), type, is_boolean);
 }
 
+DBI_COLUMN item_for(const Item& field) {
+    const bool is_whole = field.type == RbType::Long || field.type == RbType::ULong;
+    return {.type = database_type(field.type), .value = {}, .exact = is_whole};
+}
+
 // A whole number is written as one, so that it suits integer columns too.
 static Text digits_of(const Value& number) {
     Value whole = number;
@@ -101,7 +106,7 @@ StoredRow::StoredRow(DBI_CONNECTION* connection, const Definition& definition, c
             continue;
         select.text += (fields.empty() ? u"" : u", ") + db_quote_name(field.stored);
         fields.push_back(number);
-        items.push_back({database_type(field.type), {}});
+        items.push_back(item_for(field));
     }
     Shape key;
     add_conditions(key, connection, definition, rows, slot, Check::Key);

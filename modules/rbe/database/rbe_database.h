@@ -30,6 +30,10 @@ void hear_disconnect(Object& object, const DBI_CONNECTION* connection);
 // the script's each child is asked for once.
 void retrieve_choices_for_new_rows(Object& object);
 
+// The room for a field's item. A fraction that the field would leave out is an error: since the column was
+// made for whole numbers, it has got another type.
+DBI_COLUMN item_for(const Item& field);
+
 struct Statement {
     // `Kind` has the values of the scripts' `sqlpreviewtype`.
     enum Kind : uint8_t { Select, Insert, Delete, Update };

@@ -105,12 +105,12 @@ class Fetcher {
 public:
     Fetcher(Object& object, Work& work) : object_(object), work_(work) {
         for (RbColumn number = 1; number <= object.rows().column_count(); ++number)
-            row_.push_back({database_type(object.rows().column(number).type), {}});
+            row_.push_back(item_for(object.definition().item(number)));
     }
 
     // No script sees the rows before they are all there. A lost connection may run one, so they are made
-    // aside.
-    bool fetch_all() {
+    // aside. After a failure the old ones stay.
+    bool fetch_all(bool appends) {
         Rows aside = object_.empty_rows();
         std::vector<Slot> made;
         while (!object_.database().is_cancelled && work_.fetch(row_))
@@ -118,6 +118,8 @@ public:
         if (!ended_well())
             return false;
         Rows& rows = object_.rows();
+        if (!appends)
+            rows.reset();
         if (std::ranges::none_of(BUFFERS, [&](RbBuffer buffer) { return rows.count(buffer); })) {
             aside.place(made);
             rows.replace_by(std::move(aside));
@@ -129,8 +131,10 @@ public:
         return true;
     }
 
-    bool fetch_each() {
+    bool fetch_each(bool appends) {
         constexpr int32_t STOP = 1;
+        if (!appends)
+            object_.rows().reset();
         const uint32_t epoch = object_.rows().epoch();
         while (!object_.database().is_cancelled && work_.fetch(row_)) {
             const Slot slot = load(object_.rows());
@@ -165,29 +169,31 @@ private:
 };
 
 // "select * from TABLE" gives the columns that the table has by now. When one has gone and another has come,
-// their number is the same, and the fields after it would get their neighbours' values.
-bool gives_each_field_its_column(const Definition& definition, DBI_CONNECTION* connection) {
+// their number is the same, and the fields after it would get their neighbours' values. The first column that
+// stands in the place of another is given.
+std::optional<Text> misplaced_column(const Definition& definition, DBI_CONNECTION* connection) {
     const std::vector<DbToken> query = db_scan(definition.query);
     constexpr size_t FROM = 2;
     if (query.size() <= FROM || !query[0].is(u"select") || !query[1].is(u"*") || !query[FROM].is(u"from"))
-        return true;
+        return std::nullopt;
     const DbTokens rest = DbTokens(query).subspan(FROM + 1);
     const size_t name_length = db_name_length(rest);
     const TextView table = TextView(definition.table).substr(definition.table.rfind(u'.') + 1);
     if (name_length == 0 || table.empty() ||
         !(rest[name_length - 1].is(table) || rest[name_length - 1].is(db_quote_name(table))))
-        return true;
+        return std::nullopt;
     const auto is_stored_in = [](const Text& name) {
         return [&](const Item& item) {
             return shr_names_equal(item.stored, name);
         };
     };
-    RbColumn field = 0;
-    return std::ranges::all_of(db_result_names(connection), [&](const Text& name) {
+    for (RbColumn field = 1; Text & name : db_result_names(connection)) {
         // A new name alone may be that of the same column.
-        return is_stored_in(name)(definition.item(++field)) ||
-               std::ranges::none_of(definition.items, is_stored_in(name));
-    });
+        if (!is_stored_in(name)(definition.item(field++)) &&
+            std::ranges::any_of(definition.items, is_stored_in(name)))
+            return std::move(name);
+    }
+    return std::nullopt;
 }
 
 bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
@@ -209,15 +215,18 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
         return previewed == Outcome::Skipped;
     if (work.run(select) != Outcome::Done)
         return false;
-    if (shr_dbi_column_count(work.connection()) != static_cast<uint32_t>(object.rows().column_count()) ||
-        !gives_each_field_its_column(object.definition(), work.connection())) {
-        work.fail(shr_text(ShrText::ColumnsDiffer));
+    const int32_t columns = shr_dbi_column_count(work.connection()), fields = object.rows().column_count();
+    if (columns != fields) {
+        work.fail(shr_text(ShrText::ColumnsDiffer, {number_text(columns), number_text(fields)}));
         return false;
     }
-    if (start != APPEND)
-        object.rows().reset();
+    if (const std::optional<Text> column = misplaced_column(object.definition(), work.connection())) {
+        work.fail(shr_text(ShrText::ColumnMisplaced, {*column}));
+        return false;
+    }
+    const bool appends = start == APPEND;
     Fetcher fetcher(object, work);
-    if (!(row_events ? fetcher.fetch_each() : fetcher.fetch_all()) || !work.commit())
+    if (!(row_events ? fetcher.fetch_each(appends) : fetcher.fetch_all(appends)) || !work.commit())
         return false;
     shr_dbi_end_statement(work.connection());
     object.notify(RbEvent::RetrieveEnd, {object.rows().count()});

@@ -64,6 +64,8 @@ void add_writing(DBI_CONNECTION* connection, const DBI_DESCRIPTIONS& columns, De
         const auto number = static_cast<RbColumn>(found - columns.begin() + 1);
         writing.item(number).stored = found->type == DBI_BLOB ? Text() : column.name;
         writing.item(number).generated = column.is_generated;
+        if (!column.is_generated && column.initial && convert(*column.initial, writing.item(number).type))
+            writing.item(number).starts = column.initial;
         if (column.is_key)
             writing.key.push_back(number);
     }

@@ -213,7 +213,7 @@ private:
         const std::span<Generated> wanted = std::span(generated).last(count);
         DBI_COLUMNS items;
         for (const Generated& each : wanted)
-            items.push_back({database_type(definition_->item(each.field).type), {}});
+            items.push_back(item_for(definition_->item(each.field)));
         if (!work_.fetch(items))
             return connection->status.failed() ? work_.fail(connection->status) : Outcome::Done;
         for (size_t index = 0; index < count; ++index)

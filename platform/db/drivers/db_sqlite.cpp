@@ -28,10 +28,10 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_bind_parameter_count) X(sqlite3_bind_text64) X(sqlite3_busy_timeout) X(sqlite3_changes64) \
     X(sqlite3_close_v2) X(sqlite3_column_count) X(sqlite3_column_decltype) X(sqlite3_column_name) \
     X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
-    X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
+    X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
     X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
     X(sqlite3_set_authorizer) X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) \
-    X(sqlite3_stmt_status) X(sqlite3_value_blob) X(sqlite3_value_bytes) X(sqlite3_value_double) \
+    X(sqlite3_stmt_status) X(sqlite3_table_column_metadata) X(sqlite3_value_blob) X(sqlite3_value_bytes) X(sqlite3_value_double) \
     X(sqlite3_value_int64) X(sqlite3_value_text) X(sqlite3_value_type) X(sqlite3_vfs_find)
 // clang-format on
 
@@ -63,6 +63,10 @@ public:
     SqliteSession(const DBI_LOGIN& login, const DbOptions& options);
 
     DbStatementPtr prepare(Text text) override;
+    // Any statement that reads the file notices them. Where that is locked, what is known has to do.
+    void notice_changed_tables() override {
+        api_.sqlite3_exec(db(), "select 1 from sqlite_master limit 0", nullptr, nullptr, nullptr);
+    }
     DbStatementPtr prepare_procedure(Text, Text) override { refuse_procedures(); }
     void call(Text, DBI_PARAMS&, DBI_COLUMN*) override { refuse_procedures(); }
 
@@ -75,6 +79,7 @@ public:
         api_.sqlite3_busy_timeout(db(), static_cast<int>(seconds.value_or(DEFAULT_TIMEOUT) * 1000));
     }
     bool is_lost() noexcept override { return damaged_; }
+    void check_server() override { require_same_file(); }
     // Opening the file anew costs less than finding out what has to be taken back.
     void note_settings() override { check(api_.sqlite3_set_authorizer(db(), note_action, this)); }
     bool renew() override { return !is_altered_; }
@@ -89,6 +94,7 @@ public:
     void check(int result);
 
 private:
+    void require_same_file();
     [[noreturn]] static void refuse_procedures() { throw DbError(shr_text(ShrText::DbNoProcedures)); }
     static int note_action(void* session, int action, const char* first, const char* second, const char*,
                            const char*);
@@ -197,8 +203,22 @@ void SqliteSession::check(int result) {
     throw DbError(wide(api_.sqlite3_errmsg(db())), result);
 }
 
+// When a copy has been put back in the file's place, all that is written to the old one would be lost, and
+// what is read there is out of date.
+void SqliteSession::require_same_file() {
+    int has_moved = 0;
+    api_.sqlite3_file_control(db(), "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+    if (!has_moved)
+        return;
+    damaged_ = true;
+    throw DbError(shr_text(ShrText::DbFileReplaced), SQLITE_READONLY_DBMOVED);
+}
+
 void SqliteSession::before_statement() {
-    if (!wants_transaction_ || in_transaction())
+    if (in_transaction())
+        return;
+    require_same_file();
+    if (!wants_transaction_)
         return;
     has_begun_ = false;
     execute(begin_text_);
@@ -210,6 +230,8 @@ void SqliteSession::commit() {
         rollback();
         throw DbError(shr_text(ShrText::DbRolledBack), SQLITE_ABORT_ROLLBACK);
     }
+    if (in_transaction())
+        require_same_file();
     has_begun_ = false;
     if (in_transaction())
         execute("commit");
@@ -313,7 +335,7 @@ public:
     void read_row(std::span<DBI_COLUMN> items) override;
 
     int64_t changed_rows() override {
-        return verb_ == Verb::Other ? 0 : api_.sqlite3_changes64(session_.db());
+        return verb_ == Verb::Other ? 0 : counts_ ? counted_ : api_.sqlite3_changes64(session_.db());
     }
     std::optional<int64_t> new_row_id() override;
     bool is_unfinished() override { return !api_.sqlite3_stmt_readonly(handle()); }
@@ -325,11 +347,15 @@ private:
     int bind_text(int number, Text text);
     bool step();
     void describe();
+    bool changes_view(DbTokens tokens) const;
 
     const Sqlite& api_ = sqlite();
     SqliteSession& session_;
     std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> handle_{nullptr, api_.sqlite3_finalize};
     enum class Verb { Insert, Change, Other } verb_ = Verb::Other;
+    bool counts_ = false; // It changes a view, and its result is counted here.
+    int64_t counted_ = 0;
+    bool is_outdated_ = false;             // The table has become a view.
     std::vector<std::string> bound_texts_; // There is one for each marker.
     DBI_DESCRIPTIONS columns_;
     std::vector<Openness> openness_;
@@ -353,12 +379,34 @@ SqliteStatement::SqliteStatement(SqliteSession& session, Text text) : session_(s
         verb_ = Verb::Insert;
     else if (tokens[0].is(u"update") || tokens[0].is(u"delete") || (tokens[0].is(u"with") && is_unfinished()))
         verb_ = Verb::Change;
-    bound_texts_.resize(api_.sqlite3_bind_parameter_count(prepared));
+    if (changes_view(tokens)) { // It is asked to give a row for each that it finds.
+        const std::string counting = shr_to_utf8(db_text_of(tokens)) + " returning 1";
+        counts_ =
+            api_.sqlite3_prepare_v2(session_.db(), counting.c_str(), -1, &prepared, nullptr) == SQLITE_OK;
+        if (counts_)
+            handle_.reset(prepared);
+    }
+    bound_texts_.resize(api_.sqlite3_bind_parameter_count(handle()));
     describe();
 }
 
+// Tells whether triggers do the statement's work. The database doesn't count the rows of a view.
+bool SqliteStatement::changes_view(DbTokens tokens) const {
+    if (!(tokens[0].is(u"update") || tokens[0].is(u"delete")) || db_find(tokens, u"returning"))
+        return false;
+    const DbTokens rest = tokens.subspan(tokens[1].is(u"from") ? 2 : tokens[1].is(u"or") ? 3 : 1);
+    const DbTokens name = rest.first(db_name_length(rest));
+    if (name.empty())
+        return false;
+    const std::string table = shr_to_utf8(db_bare_name(name.back()));
+    const std::string schema = shr_to_utf8(db_bare_name(name.front()));
+    return api_.sqlite3_table_column_metadata(session_.db(), name.size() > 1 ? schema.c_str() : nullptr,
+                                              table.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr,
+                                              nullptr) != SQLITE_OK;
+}
+
 void SqliteStatement::describe() {
-    columns_.assign(api_.sqlite3_column_count(handle()), {});
+    columns_.assign(counts_ ? 0 : api_.sqlite3_column_count(handle()), {});
     openness_.clear();
     for (int i = 0; DBI_DESCRIPTION & column : columns_) {
         column.name = wide(api_.sqlite3_column_name(handle(), i));
@@ -447,11 +495,21 @@ bool SqliteStatement::step() {
 
 // The first row is read at once, so that errors show now and columns without a type can get one.
 void SqliteStatement::run() {
+    if (is_outdated_) {
+        DbError error(shr_text(ShrText::DbNotPrepared));
+        error.stale = true;
+        throw error;
+    }
     session_.before_statement();
-    const bool found = step();
+    bool found = step();
+    for (counted_ = 0; counts_ && found; found = step())
+        ++counted_;
     session_.after_statement();
-    if (api_.sqlite3_stmt_status(handle(), SQLITE_STMTSTATUS_REPREPARE, true) > 0)
+    if (api_.sqlite3_stmt_status(handle(), SQLITE_STMTSTATUS_REPREPARE, true) > 0) {
         describe();
+        is_outdated_ =
+            verb_ == Verb::Change && !counts_ && changes_view(db_scan(wide(api_.sqlite3_sql(handle()))));
+    }
     if (found)
         rows_ = Rows::FirstWaiting;
 }
@@ -492,7 +550,7 @@ inline void SqliteStatement::read_column(size_t column, DBI_COLUMN& item) {
         const bool is_sound = shr_decode_utf8(std::exchange(item.text, {}),
                                               present ? *present : item.value.emplace<std::u16string>());
         if (!is_sound && item.exact)
-            throw DbError(shr_text(ShrText::DbNotConvertible, {columns_[column].name}));
+            db_refuse_column(item.value, columns_[column].name);
         break;
     }
     case SQLITE_BLOB: {
