@@ -5,10 +5,15 @@
 #include "os/os_process.h"
 
 #include <algorithm>
+#include <chrono>
 #include <dirent.h>
 #include <filesystem>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <sstream>
+#include <sys/stat.h>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -34,19 +39,96 @@ std::string without_drive(const std::string& path) {
     return folder.empty() ? "" : fs::path(folder) / fs::path(path.substr(2)).relative_path();
 }
 
+// --- What lies in a folder ---------------------------------------------------------------------------------
+// To find that a name isn't there in any spelling takes all names of its folder, and of those of the search
+// path. Whoever asks for many files would read them each time, so they are kept for a moment.
+
+using Clock = std::chrono::system_clock; // that of the files
+
+struct Folder {
+    dev_t device;
+    ino_t number;
+    Clock::time_point changed;
+
+    bool operator==(const Folder&) const = default;
+};
+
+struct Listing {
+    Folder folder;
+    Clock::time_point read;
+    std::string names; // each with a zero behind it
+
+    bool is_recent() const {
+        constexpr std::chrono::seconds LONGEST_USE{1}; // Not every file system tells of changes at once.
+        const Clock::duration age = Clock::now() - read;
+        return age >= age.zero() && age < LONGEST_USE;
+    }
+
+    // Two changes within one step of the file system's clock look like one, so a folder that had just changed
+    // is read again.
+    bool holds(const Folder& now) const {
+        constexpr std::chrono::milliseconds LONGEST_STEP{100};
+        return folder == now && folder.changed + LONGEST_STEP < read && is_recent();
+    }
+};
+
+struct Listings {
+    std::mutex lock;
+    std::vector<std::shared_ptr<const Listing>> kept;
+};
+
+std::optional<Folder> state_of(const char* folder) {
+    struct stat state;
+    if (stat(folder, &state) != 0)
+        return std::nullopt;
+    const auto changed =
+        std::chrono::seconds(state.st_ctim.tv_sec) + std::chrono::nanoseconds(state.st_ctim.tv_nsec);
+    return Folder{state.st_dev, state.st_ino, Clock::time_point(changed)};
+}
+
+std::shared_ptr<const Listing> read_listing(const char* folder, const Folder& state) {
+    auto listing = std::make_shared<Listing>(state, Clock::now());
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder), closedir);
+    while (const dirent* entry = entries ? readdir(entries.get()) : nullptr)
+        listing->names.append(entry->d_name) += '\0';
+    return listing;
+}
+
+std::shared_ptr<const Listing> listing_of(const char* folder) {
+    static Listings& listings = *new Listings; // Other threads may be at work when the process ends.
+    const std::optional<Folder> state = state_of(folder);
+    if (!state)
+        return nullptr;
+    {
+        const std::lock_guard guard(listings.lock);
+        const auto kept =
+            std::ranges::find_if(listings.kept, [&](const auto& each) { return each->holds(*state); });
+        if (kept != listings.kept.end())
+            return *kept;
+    }
+    std::shared_ptr<const Listing> listing = read_listing(folder, *state);
+    const std::lock_guard guard(listings.lock);
+    std::erase_if(listings.kept, [&](const auto& each) {
+        return !each->is_recent() ||
+               (each->folder.device == state->device && each->folder.number == state->number);
+    });
+    listings.kept.push_back(listing);
+    return listing;
+}
+
 // Of several spellings the first in byte order; empty when there is none.
 std::string present_spelling(const fs::path& folder, const fs::path& name) {
-    std::string found;
+    const std::shared_ptr<const Listing> listing = listing_of(folder.empty() ? "." : folder.c_str());
+    std::string_view found;
     // Some folders of the search path have thousands of files, so none gets a path object of its own.
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.empty() ? "." : folder.c_str()),
-                                                      closedir);
-    while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
-        const std::string_view present = entry->d_name;
+    for (std::string_view rest = listing ? listing->names : std::string_view(); !rest.empty();) {
+        const std::string_view present = rest.substr(0, rest.find('\0'));
+        rest.remove_prefix(present.size() + 1);
         if (std::ranges::equal(present, name.native(), {}, upper, upper) &&
             (found.empty() || present < found))
             found = present;
     }
-    return found;
+    return std::string(found);
 }
 
 fs::path present_name(const fs::path& folder, const fs::path& name) {

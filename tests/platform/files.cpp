@@ -9,13 +9,17 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <csignal>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <grp.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -100,6 +104,36 @@ TEST_F(Files, WhoLooksAtADatabaseLeavesItsLocks) {
     connection.reset();
     EXPECT_LT(count_open(), open_first);
     EXPECT_EQ(os_delete_file("test.db"), OsError::None);
+}
+
+// What lies in a folder is kept while nothing changes there.
+TEST_F(Files, NamesInAnotherCaseAreFoundAsSoonAsTheyAreThere) {
+    const auto is_there = [](const char16_t* name) {
+        return shr_open_file(name, SHR_OPEN_EXISTS).error == OsError::None;
+    };
+    fs::create_directory("Folder");
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 200 || std::chrono::steady_clock::now() - start < std::chrono::milliseconds(300);
+         ++i) {
+        ASSERT_FALSE(is_there(u"folder\\a.txt"));
+        std::ofstream("Folder/A.txt") << i;
+        ASSERT_TRUE(is_there(u"folder\\a.txt"));
+        fs::rename("Folder/A.txt", "Folder/b.TXT");
+        ASSERT_FALSE(is_there(u"folder\\a.txt"));
+        ASSERT_TRUE(is_there(u"FOLDER/B.txt"));
+        fs::remove("Folder/b.TXT");
+    }
+    // By now it has rested, and is looked at from a folder that is another one then.
+    const auto rest = std::chrono::steady_clock::now();
+    while (std::chrono::steady_clock::now() - rest < std::chrono::milliseconds(300))
+        ASSERT_FALSE(is_there(u"folder\\a.txt"));
+    std::ofstream("Folder/A.txt") << 1;
+    EXPECT_TRUE(is_there(u"folder\\a.txt"));
+    EXPECT_FALSE(is_there(u"a.TXT"));
+    fs::current_path("Folder");
+    EXPECT_TRUE(is_there(u"a.TXT"));
+    fs::current_path("..");
+    EXPECT_FALSE(is_there(u"a.TXT"));
 }
 
 TEST_F(Files, LinesOfAPipe) {

@@ -8,6 +8,7 @@
 #include "classes/sources/obscript.h"
 #include "compiler/checking/cm_checker.h"
 #include "compiler/declaring/cm_declare.h"
+#include "compiler/syntax/cm_scanner.h"
 #include "core/context/obroutine.h"
 #include "core/symbols/obconst.h"
 #include "core/symbols/obglbsym.h"
@@ -96,8 +97,8 @@ private:
                  signature.system_event, u"'");
         prototype.result = {type};
         for (uint32_t i = 0; FN_LookupEventDecl(event, &count, &type, &name, &by_reference, i); ++i)
-            prototype.parameters.push_back(
-                {name, unit_.type_of(unit_.group, type), by_reference ? OB_BY_REFERENCE : OB_BY_VALUE});
+            prototype.parameters.push_back({lower_case(name), unit_.type_of(unit_.group, type),
+                                            by_reference ? OB_BY_REFERENCE : OB_BY_VALUE});
     }
 
     Prototype prototype_of(const Signature& signature) {

@@ -41,14 +41,23 @@ void parse_list(Cursor& in, Expression& parent, TextView close) {
 
 // --- Names and calls ---------------------------------------------------------------------------------------
 
-// Each of these words may also be the name of a variable or member, which the language's own words can
-// follow.
+// The words of the language that can follow an operand.
+bool goes_on(const Token& word) {
+    return word.is_any({u"and", u"or", u"then", u"to", u"step", u"else"});
+}
+
+// Each of these words may also be the name of a variable or member.
 bool at_call_style(const Cursor& in) {
     if (!in.peek().is_any({u"event", u"function", u"post", u"trigger", u"dynamic", u"static"}) ||
         in.peek(1).kind != Token::Word)
         return false;
-    const bool goes_on = in.peek(1).is_any({u"and", u"or", u"then", u"to", u"step", u"else"});
-    return !goes_on || (!in.is_name() && in.peek(2).is(u"("));
+    return !goes_on(in.peek(1)) || (!in.is_name() && in.peek(2).is(u"("));
+}
+
+// Scripts can't give a variable such a name, but some messages bring an argument that has it.
+bool at_message_argument(const Cursor& in) {
+    return in.peek().is_any({u"end", u"readonly", u"type"}) &&
+           (in.peek(1).kind != Token::Word || goes_on(in.peek(1)));
 }
 
 // The name, and when it is called the words before it and the arguments after it.
@@ -76,7 +85,7 @@ Expression parse_name(Cursor& in) {
         name.scope = u"";
     else if (in.accept(u"super", u"::"))
         name.scope = u"super";
-    else if (!in.is_name() && !at_call_style(in))
+    else if (!in.is_name() && !at_call_style(in) && !at_message_argument(in))
         in.expected(u"an expression");
     while (in.is_name() && in.peek(1).is_any({u"::", u"`"})) {
         Text scope = std::move(name.scope).value_or(u"");

@@ -131,15 +131,17 @@ constexpr auto position_of = [](FnText text, FnText wanted, std::optional<int32_
     return found ? fn_position(found - text.data()) : 0;
 };
 
+constexpr auto last_position_of = [](FnText text, FnText wanted, std::optional<int32_t> end) {
+    const FnText searched = text.substr(0, fn_count(end.value_or(INT32_MAX)));
+    return wanted.empty() ? 0 : fn_position(searched.rfind(wanted));
+};
+
 uint32_t fnPos(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, position_of);
 }
 
 uint32_t fnLastPos(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [](const char16_t* text, FnText wanted, std::optional<int32_t> end) {
-        const FnText searched = shr_str_prefix(text, fn_count(end.value_or(INT32_MAX)));
-        return wanted.empty() ? 0 : fn_position(searched.rfind(wanted));
-    });
+    return fn_call(ctx, last_position_of);
 }
 
 uint32_t fnMatch(COB_THIS* ctx, uint32_t) {
@@ -213,6 +215,7 @@ KX_SHORT_FUNCTION fn_short_on_texts(KX_BUILTIN_FUNCTION function, bool is_used_a
         {fnRightTrim, fnRightTrimW, fn_short<decltype(trimmed<shr_str_trim_right>)>},
         {fnTrim, fnTrimW, fn_short<decltype(trimmed<shr_str_trim>)>},
         {fnPos, fnPosW, fn_short<decltype(position_of)>},
+        {fnLastPos, fnLastPosW, fn_short<decltype(last_position_of)>},
     };
     const auto entry = std::ranges::find_if(ENTRIES, [=](const Entry& each) {
         return each.function == function || each.second_name == function;
