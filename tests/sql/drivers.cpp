@@ -8,6 +8,10 @@
 #include "support/test_database.h"
 #include "support/working_folder.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <cstring>
 
 namespace {
@@ -178,6 +182,42 @@ TEST_F(Drivers, ServeAnyServerThatOdbcReaches) {
                         return log + String(found) + t.sqlerrtext)"});
     set_default_login(ctx, empty_database("server"));
     EXPECT_EQ(call(0), "\"8 26\"");
+}
+
+// Keepalive packets don't go while a statement's own packets wait for their receipt.
+TEST_F(Drivers, GiveUpAStatementWhenTheNetworkHasGone) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    DBI_LOGIN login = empty_database("server keepalivetime=5,keepaliveinterval=2");
+    login.servername = u"127.0.0.1";
+    login.dbparm += u",port=" + shr_from_utf8(std::to_string(ntohs(address.sin_port)));
+
+    std::thread client([&] {
+        EXPECT_FALSE(connect_to(login)->status.succeeded());
+        shutdown(listener, SHUT_RDWR); // If nobody came, nobody will.
+    });
+    const int server = accept(listener, nullptr, nullptr);
+    unsigned milliseconds = 0;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const int descriptor = std::stoi(entry.path().filename());
+        sockaddr_in peer = {};
+        size = sizeof peer;
+        if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
+            peer.sin_family == AF_INET && peer.sin_port == address.sin_port) {
+            size = sizeof milliseconds;
+            getsockopt(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, &size);
+        }
+    }
+    close(server);
+    client.join();
+    close(listener);
+    EXPECT_EQ(milliseconds, 23'000); // after five seconds nine packets, two seconds apart
 }
 
 TEST_F(Drivers, GiveAProtectedSessionNoFile) {

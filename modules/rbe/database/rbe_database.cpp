@@ -122,15 +122,17 @@ static const DatabaseState& lender(Object& object) {
     return own.connection || own.login || !object.parent() ? own : object.parent()->database();
 }
 
-Work::Work(Object& object, Purpose purpose) : object_(object), state_(object.database()), purpose_(purpose) {
+Work::Work(Object& object, Purpose purpose)
+    : object_(object), state_(object.database()), purpose_(purpose), outer_(state_) {
+    static_cast<CallState&>(state_) = {};
     state_.is_busy = true;
-    state_.is_cancelled = false;
-    state_.error = {};
-    state_.preview.clear();
-    at_row(0, RbBuffer::Current);
 }
 
 Work::~Work() {
+    if (outer_.is_busy) {
+        static_cast<CallState&>(state_) = outer_;
+        return;
+    }
     state_.is_busy = false;
     at_row(0, RbBuffer::Current);
 }
@@ -219,8 +221,12 @@ Work::Outcome Work::fail(const DBI_STATUS& status) {
     constexpr int32_t SKIP = 2;
     state_.error = status;
     log_failure(object_.ctx, status.text);
+    if (outer_.is_busy)
+        return Outcome::Stopped; // The script that runs gets the result, and no second event.
+    state_.may_reselect = purpose_ == Update;
     const int32_t answer = object_.notify(
         RbEvent::DbError, {status.db_code, status.text, state_.preview, state_.buffer, state_.row});
+    state_.may_reselect = false;
     return answer == SKIP && can_go_on() ? Outcome::Tolerated : Outcome::Stopped;
 }
 

@@ -6,21 +6,25 @@
 
 namespace rbe {
 
-struct DatabaseState {
-    // A statement connection of the script's, which can still be asked when that has gone. Without one the
-    // object connects by itself with the login, for each call anew.
-    std::shared_ptr<DBI_CONNECTION> connection;
-    std::optional<DBI_LOGIN> login;
-
+// What the scripts that a call runs can ask of it.
+struct CallState {
     DBI_STATUS error;
     Text preview; // the statement that runs, or ran last
     bool is_busy = false;
     bool is_previewing = false;
     bool was_changed = false; // the preview, by the script
     bool is_cancelled = false;
-    bool was_retrieved = false; // or at least asked for
-    int32_t row = 0;            // that is being written
+    bool may_reselect = false; // `dberror` runs for a row of an Update.
+    int32_t row = 0;           // that is being written
     RbBuffer buffer = RbBuffer::Current;
+};
+
+struct DatabaseState : CallState {
+    // A statement connection of the script's, which can still be asked when that has gone. Without one the
+    // object connects by itself with the login, for each call anew.
+    std::shared_ptr<DBI_CONNECTION> connection;
+    std::optional<DBI_LOGIN> login;
+    bool was_retrieved = false; // or at least asked for
 };
 
 // The connection is about to go: the object and its children forget it.
@@ -81,7 +85,8 @@ struct StoredRow {
     DBI_COLUMNS items;
 };
 
-// One Retrieve, Update or ReselectRow. The object is busy meanwhile.
+// One Retrieve, Update or ReselectRow. The object is busy meanwhile. Only a ReselectRow may come within
+// another call, an Update whose failure is being told. That goes on with its own state.
 class Work {
 public:
     // `Purpose` has the values of the scripts' `sqlpreviewfunction`.
@@ -122,6 +127,7 @@ private:
     Object& object_;
     DatabaseState& state_;
     const Purpose purpose_;
+    const CallState outer_; // It is busy when this call comes within another.
     std::shared_ptr<DBI_CONNECTION> lent_;
     DbiConnectionPtr own_;
     DbiConnectionPtr statement_;

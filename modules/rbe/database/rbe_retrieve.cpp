@@ -268,7 +268,8 @@ int32_t op::retrieve(Object& object, bool row_events, const RbArguments* argumen
 int32_t op::reselect_row(Object& object, int32_t row) {
     row = row ? row : object.cursor().row;
     const DefinitionPtr definition = object.kept_definition();
-    if (object.database().is_busy || definition->table.empty() || !object.rows().has(row) ||
+    const DatabaseState& state = object.database();
+    if ((state.is_busy && !state.may_reselect) || definition->table.empty() || !object.rows().has(row) ||
         is_new(object.rows().state(object.rows().slot(row))))
         return RB_FAILED;
 

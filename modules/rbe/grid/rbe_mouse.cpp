@@ -1,5 +1,6 @@
 // The grid under the mouse: clicks, buttons, the edges of titles, and what scripts ask of the pointer.
 #include "builtins/values/fnunits.h"
+#include "rbe/database/rbe_database.h"
 #include "rbe/grid/rbe_grid.h"
 #include "rbe/grid/rbe_presentation.h"
 #include "rbe/object/rbe_items.h"
@@ -203,7 +204,16 @@ void Grid::click_button(Spot spot) {
     const int32_t row = mark.row ? object_.rows().find(mark) : 0;
     if (mark.row && !row)
         return;
+    const bool asks_database = action == Action::Retrieve || action == Action::Update;
+    if (asks_database)
+        object_.database().error = {};
     const int32_t result = act(object_, action, row);
+    if (!object_.can_go_on())
+        return;
+    // A script that doesn't hear of it can't tell that nothing was saved.
+    const Text error = asks_database ? object_.database().error.text : Text();
+    if (!error.empty() && !object_.wants(RbEvent::DbError))
+        tell_person(object_, error);
     if (object_.can_go_on())
         object_.notify(RbEvent::ButtonClicked, {row ? row : spot.row, result, Member{spot.item}});
 }

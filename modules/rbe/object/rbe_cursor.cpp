@@ -32,10 +32,7 @@ void complain(Object& object, const Watch& watch, RbColumn column, const Text& t
     const Text message = broke_the_rule && !field.complaint.empty()
                              ? field.complaint
                              : shr_text(ShrText::InvalidValue, {text, field.title});
-    const Text title = FN_FieldGetAppString(object.ctx, fields::application::rbmessagetitle);
-    const WaitingScope waiting(object.ctx);
-    ws_message_box(object.view ? ws_top_level(object.window) : 0, message,
-                   title.empty() ? u"Rowboard" : title, MB_ICONEXCLAMATION);
+    tell_person(object, message);
 }
 
 bool accept_text(Object& object, const Text& text) {
@@ -64,6 +61,13 @@ bool accept_text(Object& object, const Text& text) {
 }
 
 } // namespace
+
+void tell_person(Object& object, const Text& message) {
+    const Text title = FN_FieldGetAppString(object.ctx, fields::application::rbmessagetitle);
+    const WaitingScope waiting(object.ctx);
+    ws_message_box(object.view ? ws_top_level(object.window) : 0, message,
+                   title.empty() ? u"Rowboard" : title, MB_ICONEXCLAMATION);
+}
 
 RbColumn first_editable(const Definition& definition) {
     RbColumn first = 0;

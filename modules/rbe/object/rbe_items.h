@@ -52,6 +52,9 @@ std::optional<Value> value_of(const FnValue& given);
 
 Text cell_text(Object& object); // the edit, or else the current item's plain text
 
+// A message box over the object's window.
+void tell_person(Object& object, const Text& message);
+
 // Gives the edit to its item, with `itemchanged`. False when it was refused, and so still stands.
 bool accept_edit(Object& object);
 

@@ -97,6 +97,34 @@ std::u16string add_source(DbSecret& text, const DBI_LOGIN& login, const DbOption
     return options.driver;
 }
 
+const DbSecret* option(const DbOptions& options, Text word) {
+    const auto found =
+        std::ranges::find(options.others, word, [](const auto& each) { return Text(each.first); });
+    return found == options.others.end() ? nullptr : &found->second;
+}
+
+std::optional<int64_t> number_for(const DbOptions& options, Text word) {
+    const DbSecret* const given = option(options, word);
+    if (!given)
+        return std::nullopt;
+    DbValue value = std::u16string(*given);
+    return db_convert(value, DBI_LONGLONG) ? std::optional(std::get<int64_t>(value)) : std::nullopt;
+}
+
+// Keepalive packets go only while nothing that was sent waits for its receipt. A statement that is sent when
+// the network has gone would hang for a quarter of an hour: so it gets the time after which the packets give
+// up.
+void limit_unanswered_time(DbSecret& text, const DbOptions& options) {
+    constexpr int64_t USUAL_INTERVAL = 75, PROBES = 9; // as the system has them
+    constexpr int64_t LONGEST = INT32_MAX / 1000;      // The library counts in milliseconds.
+    const int64_t idle = number_for(options, u"keepalivetime").value_or(0);
+    const int64_t interval = number_for(options, u"keepaliveinterval").value_or(USUAL_INTERVAL);
+    if (idle <= 0 || interval <= 0 || idle > LONGEST || interval > (LONGEST - idle) / PROBES)
+        return;
+    const std::string milliseconds = std::to_string((idle + PROBES * interval) * 1000);
+    text.append(u"PQOpt={tcp_user_timeout=").append(milliseconds.begin(), milliseconds.end()).append(u"};");
+}
+
 DbSecret connection_string(const DBI_LOGIN& login, const DbOptions& options) {
     constexpr size_t ROOM = 2048; // Growing would leave a copy of the password behind.
     DbSecret text;
@@ -108,8 +136,12 @@ DbSecret connection_string(const DBI_LOGIN& login, const DbOptions& options) {
         add(text, key, value);
     }
     // With these a failed statement takes back only itself, and booleans are described as what they are.
-    if (driver.find(POSTGRESQL) != Text::npos || driver.find(u"psqlodbc") != Text::npos)
+    if (driver.find(POSTGRESQL) != Text::npos || driver.find(u"psqlodbc") != Text::npos) {
         text += u"Protocol=7.4-2;BoolsAsChar=0;";
+        // A data source may have other such settings, which this one would replace.
+        if (!options.driver.empty() && !option(options, u"pqopt"))
+            limit_unanswered_time(text, options);
+    }
     add(text, u"Database", login.database);
     add(text, u"UID", login.logid.empty() ? login.userid : login.logid);
     add_password(text, login.logid.empty() ? login.dbpass : login.logpass);

@@ -11,8 +11,10 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -25,7 +27,7 @@ constexpr Text IN_MEMORY = u":memory:";
 // clang-format off
 #define SQLITE_FUNCTIONS(X) \
     X(sqlite3_bind_blob64) X(sqlite3_bind_double) X(sqlite3_bind_int64) X(sqlite3_bind_null) \
-    X(sqlite3_bind_parameter_count) X(sqlite3_bind_text64) X(sqlite3_busy_timeout) X(sqlite3_changes64) \
+    X(sqlite3_bind_parameter_count) X(sqlite3_bind_text64) X(sqlite3_busy_handler) X(sqlite3_changes64) \
     X(sqlite3_close_v2) X(sqlite3_column_count) X(sqlite3_column_decltype) X(sqlite3_column_name) \
     X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
     X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
@@ -76,7 +78,8 @@ public:
     void rollback() override;
 
     void set_timeout(std::optional<uint32_t> seconds) override {
-        api_.sqlite3_busy_timeout(db(), static_cast<int>(seconds.value_or(DEFAULT_TIMEOUT) * 1000));
+        timeout_ = std::chrono::seconds(seconds.value_or(DEFAULT_TIMEOUT));
+        api_.sqlite3_busy_handler(db(), wait_for_lock, this);
     }
     bool is_lost() noexcept override { return damaged_; }
     void check_server() override { require_same_file(); }
@@ -95,6 +98,7 @@ public:
 
 private:
     void require_same_file();
+    static int wait_for_lock(void* session, int rounds);
     [[noreturn]] static void refuse_procedures() { throw DbError(shr_text(ShrText::DbNoProcedures)); }
     static int note_action(void* session, int action, const char* first, const char* second, const char*,
                            const char*);
@@ -104,6 +108,8 @@ private:
     const Sqlite& api_ = sqlite();
     std::unique_ptr<sqlite3, int (*)(sqlite3*)> db_{nullptr, api_.sqlite3_close_v2};
     const char* begin_text_;
+    std::chrono::seconds timeout_{0};
+    std::chrono::steady_clock::time_point waits_since_;
     bool wants_transaction_ = false;
     bool has_begun_ = false;
     bool taken_back_ = false; // An error has made the database roll the whole transaction back.
@@ -169,6 +175,21 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     const int read = api_.sqlite3_exec(db(), "pragma schema_version", nullptr, nullptr, nullptr);
     if (static_cast<uint8_t>(read) != SQLITE_BUSY)
         check(read);
+}
+
+// Between the transactions of a busy program the file is free for a fraction of a millisecond. Who looks less
+// and less often, as the library's own handler does, meets no such moment, and gives up while others go on.
+int SqliteSession::wait_for_lock(void* session, int rounds) {
+    constexpr int GIVE_UP = 0, TRY_AGAIN = 1;
+    constexpr std::chrono::milliseconds PAUSE(3);
+    auto& self = *static_cast<SqliteSession*>(session);
+    const auto now = std::chrono::steady_clock::now();
+    if (rounds == 0)
+        self.waits_since_ = now;
+    if (now - self.waits_since_ >= self.timeout_)
+        return GIVE_UP;
+    std::this_thread::sleep_for(PAUSE);
+    return TRY_AGAIN;
 }
 
 // The database tells each action of a statement that is being prepared. All are allowed.
