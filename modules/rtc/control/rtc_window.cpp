@@ -65,7 +65,10 @@ bool Control::on_create(const WsCreation& creation) {
     if (!data)
         return false;
     options = options_of(*data);
-    base_style_ = style_of(data->font);
+    WsLogFont description = data->font;
+    if (description.height > 0) // Only a negative size is in points.
+        description.height = rescale(description.height, WS_DENSITY_DOWN, WS_POINTS_PER_INCH);
+    base_style_ = style_of(description);
     load(Document(passage_of({}, base_style_), base_style_));
     set_paper({.margins = data->margins});
     apply_options();
@@ -74,8 +77,11 @@ bool Control::on_create(const WsCreation& creation) {
 
 // The font is that of text which has none of its own yet.
 void Control::on_font_changed() {
-    WsLogFont description = ws_font_description(font());
-    description.height = rescale(description.height, WS_DENSITY_DOWN, WS_POINTS_PER_INCH);
+    WsLogFont description; // Without a font of its own the control is as it was made.
+    if (font()) {
+        description = ws_font_description(font());
+        description.height = rescale(description.height, WS_DENSITY_DOWN, WS_POINTS_PER_INCH);
+    }
     base_style_ = style_of(description);
     Step step = {{}, band_, selection()};
     for (const RtcBand band : BANDS) {

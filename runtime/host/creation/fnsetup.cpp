@@ -11,8 +11,10 @@ void FN_CtlInit(FN_CTLDATA& ctl) {
     const FN_CTLCLASS& type = FN_ClassOf(ctl);
     if (const auto set_up = type.set_up ? type.set_up : type.load)
         set_up(ctl);
-    if (ctl.exStyle & WS_EX_LAYOUTRTL)
+    if (ctl.exStyle & WS_EX_LAYOUTRTL) {
         ws_set_ex_style(ctl.hwnd, ws_ex_style(ctl.hwnd) | WS_EX_LAYOUTRTL);
+        ws_frame_changed(ctl.hwnd); // A scroll bar that the contents brought changes sides.
+    }
     if (ctl.bringToTop)
         ws_set_window_pos(ctl.hwnd, WS_TO_TOP, {}, SWP_NOSIZE | SWP_NOMOVE);
 }
