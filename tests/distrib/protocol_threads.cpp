@@ -56,6 +56,7 @@ const std::pair<const char16_t*, const char*> SOURCES[] = {
         long total
         privatewrite long guarded
         private long hidden
+        private transaction shop
         end variables
         public function any echo (any value); return value
         end function
@@ -79,6 +80,19 @@ const std::pair<const char16_t*, const char*> SOURCES[] = {
         return String(n) + names[UpperBound(names)] + String(amounts[1] + amounts[2]) + String(Year(day))
         end function
         public function string pair (string x, string y); return x + y
+        end function
+        public function string sell (long price); string sold
+        shop = create transaction
+        shop.servername = GetCurrentDirectory()
+        shop.database = "shop.db"
+        shop.dbparm = "create=1"
+        connect using shop;
+        execute immediate 'create table if not exists sale (price integer)' using shop;
+        commit using shop;
+        insert into sale values (:price) using shop;
+        price = 1 / price
+        select count(*) into :sold from sale using shop;
+        return sold
         end function
         public function blob chunks (long count); total++
         if total > count then return Blob("")
@@ -672,6 +686,9 @@ TEST_F(Protocol, AnswersAGateway) {
         {"'n_work' 'chunks' 00000001 'count' '2' 00000000", "<x><xx><>"},
         {"'n_work' 'chunks' 00000001 'count' 'two' 00000000",
          "!Runtime error calling method 'chunks' in object 'n_work'"},
+        {"'n_work' 'sell' 00000001 'price' '0' 00000000",
+         "!Runtime error calling method 'sell' in object 'n_work'"},
+        {"'n_work' 'sell' 00000001 'price' '1' 00000000", "=1"}, // The one that failed has sold nothing.
         {"'n_work' 'secret'" + none, "!Remote Korvex method 'secret' not found in object 'n_work'"},
         {"'n_work' 'length'" + none,
          "!Korvex method needs to return a string or blob, method 'length' in object 'n_work'"},
@@ -682,7 +699,7 @@ TEST_F(Protocol, AnswersAGateway) {
         EXPECT_EQ(Peer(*server).web(items), expected);
     EXPECT_EQ(Peer(*server).web("'n_work' 'chunks' 00000001 'count' '2000000000' 00000000", 2), "<x><xx>");
     EXPECT_TRUE(is_left_alone());
-    EXPECT_EQ(notes(), "end end end end end end ");
+    EXPECT_EQ(notes(), "end end end end end end end ");
 
     touch("closed");
     EXPECT_TRUE(Peer(*server).web("'n_work' 'pair'" + none).starts_with("!Connect disallowed"));

@@ -612,6 +612,87 @@ TEST_F(Executables, LeaveNothingHalfDoneAfterAnUncaughtError) {
     EXPECT_EQ(shell("./app fail; ./app").status, 1);
 }
 
+// One program is both. A client's pallet has two parcels, and `how` tells where he dies; only one who logs
+// off, or whose posted calls complete the pallet, leaves something.
+TEST_F(Executables, LeaveNothingHalfDoneForAClientWhoHasDied) {
+    write("n_pallet.sru", R"text(global type n_pallet from nonvisualobject
+        end type
+        type prototypes
+        function long raise (long signal) library "libc.so.6" alias for "raise"
+        end prototypes
+        public subroutine add (); insert into parcel values (1);
+        end subroutine
+        public subroutine finish (); commit;
+        end subroutine
+        public subroutine load (n_pallet client); add(); client.die(); add(); finish()
+        end subroutine
+        public subroutine load_slowly (n_pallet client)
+        add()
+        try; client.die(); catch (runtimeerror e); end try
+        do until FileExists("ended"); Yield(); loop
+        client.die()
+        add(); finish()
+        end subroutine
+        public subroutine die (); raise(9)
+        end subroutine)text");
+    write("app.sra", R"text(global type app from application
+        end type
+        type prototypes
+        function long serve (string d, string l, string a, string o, string t, ulong i) &
+            library "kxvm126.dll" alias for "DKXStartServer"
+        end prototypes
+        event open
+        connection link
+        n_pallet pallet, mine
+        choose case commandline
+        case "count"
+            open_depot()
+            select count(*) into :message.longparm from parcel;
+            return
+        case "server"
+            open_depot()
+            execute immediate "create table if not exists parcel (code integer)";
+            execute immediate "delete from parcel";
+            disconnect;
+            serve("NamedPipes", "", "depot", "PipeFolder=pipes", "", 0)
+            do until FileExists("ended"); Sleep(0); loop
+            return
+        end choose
+        link = create connection
+        link.driver = "NamedPipes"; link.application = "depot"; link.options = "PipeFolder=pipes"
+        do until link.ConnectToServer() = 0; Sleep(0); loop
+        link.CreateInstance(pallet)
+        mine = create n_pallet
+        choose case commandline
+        case "between"; pallet.add(); mine.die()
+        case "within"; pallet.load(mine)
+        case "yielding"; pallet.load_slowly(mine)
+        case "posted"; pallet.add(); pallet.post add(); pallet.post finish(); pallet.post add(); mine.die()
+        case "logged_off"; pallet.add(); link.DisconnectServer()
+        case "ended"; pallet.add()
+        end choose
+        end event
+        private subroutine open_depot (); sqlca.database = "depot.db"; sqlca.dbparm = "create=1"
+        connect;
+        end subroutine
+        event connectionbegin; open_depot()
+        return connectprivilege!
+        end event
+        event connectionend; long file
+        insert into parcel values (0);
+        file = FileOpen("ended", linemode!, write!)
+        FileClose(file)
+        end event)text");
+    EXPECT_EQ(kxbuild().errors, "");
+    const std::pair<const char*, int> cases[] = {{"between", 1}, {"within", 1},     {"yielding", 0},
+                                                 {"posted", 3},  {"logged_off", 2}, {"ended", 2}};
+    for (const auto& [how, count] : cases) {
+        const Outcome outcome =
+            shell("rm -f ended; ./app server & ./app '" + std::string(how) + "'; wait; ./app count");
+        EXPECT_EQ(outcome.status, count) << how << outcome.errors;
+    }
+}
+
 TEST_F(Executables, GoOnAfterAnErrorOfAnEventThatRanMeanwhile) {
     write("app.sra",
           application("post event fails()\ntry\nYield()\ncatch (throwable of_another)\nresult = 1\nend try\n"
@@ -858,10 +939,11 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
             Open(w_main)
             return
         end if
-        execute immediate "create table item as select 1 price";
+        execute immediate "create table if not exists item as select 1 price";
         commit;
         execute immediate "insert into item values (2)";
         f_note("ready", "")
+        if commandline = "sleeping" then Sleep(3600)
         do while true; loop
         end event
         event close
@@ -874,9 +956,11 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     const std::string run =
         "rm -f ready notes; DISPLAY= ./app $MODE & until [ -e ready ]; do sleep 0.01; done; "
         "kill $!; wait $!; status=$?; tr -d '\\r' <notes | sort >&2; exit $status";
-    const Outcome scripts = shell(run);
-    EXPECT_EQ(scripts.status, 7);
-    EXPECT_TRUE(scripts.tells("application 1")) << scripts.errors;
+    for (const char* mode : {"working", "sleeping"}) {
+        const Outcome scripts = shell("MODE=" + std::string(mode) + "; " + run);
+        EXPECT_EQ(scripts.status, 7) << mode;
+        EXPECT_TRUE(scripts.tells("application 1")) << mode << scripts.errors;
+    }
     const Outcome windows = shell("MODE=windows; " + run);
     EXPECT_EQ(windows.status, 7);
     EXPECT_TRUE(windows.tells("application 1\nasked: main\nasked: part 1\nmain\npart 2\n")) << windows.errors;

@@ -6,6 +6,7 @@
 #include "numbers/slots.h"
 #include "os/os_thread.h"
 
+#include <algorithm>
 #include <thread>
 
 uint32_t fnCommandParm(COB_THIS* ctx, uint32_t) {
@@ -18,10 +19,16 @@ uint32_t fnCPU(COB_THIS* ctx, uint32_t) {
 }
 
 // Loops that wait for others say Sleep(0), so that gives way too, or an idle program takes a whole processor.
+// A script that is stopped from outside, as by SIGTERM, sleeps no longer.
 uint32_t fnSleep(COB_THIS* ctx, uint32_t) {
-    constexpr auto GIVING_WAY = std::chrono::milliseconds(1);
+    using Clock = std::chrono::steady_clock;
+    constexpr Clock::duration GIVING_WAY = std::chrono::milliseconds(1);
+    constexpr Clock::duration LONGEST_NAP = std::chrono::milliseconds(100);
     return fn_call(ctx, [&](int32_t seconds) -> int16_t {
-        std::this_thread::sleep_for(seconds > 0 ? std::chrono::seconds(seconds) : GIVING_WAY);
+        const Clock::duration length = seconds > 0 ? std::chrono::seconds(seconds) : GIVING_WAY;
+        const Clock::time_point end = Clock::now() + length;
+        for (Clock::duration left = length; left.count() > 0 && !ctx->stop; left = end - Clock::now())
+            std::this_thread::sleep_for(std::min(left, LONGEST_NAP));
         return 1;
     });
 }

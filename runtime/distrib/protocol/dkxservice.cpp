@@ -139,16 +139,19 @@ bool DKX_SESSION_SERVICE::canCloseIdle(uint32_t) {
 
 // --- The end of the link -----------------------------------------------------------------------------------
 
-void DKX_SESSION_SERVICE::connectionLost(bool is_client, SMI_LINK_END) {
+void DKX_SESSION_SERVICE::connectionLost(bool is_client, SMI_LINK_END how) {
     journal(OBJECTS, errors::journal_being_disconnected, id);
     if (is_client)
-        postError(SMI_CONNECTION_LOST);
-    else
-        postDisconnect(u"");
+        return postError(SMI_CONNECTION_LOST);
+    if (how == SMI_LINK_END::Broken)
+        is_cut_off_ = true;
+    postDisconnect(u"");
 }
 
 void DKX_SESSION_SERVICE::shutdown(const char16_t* client_id) {
     is_forced_ = true;
+    if (at_work_)
+        is_cut_off_ = true;
     journal(OBJECTS, errors::journal_forced_disconnect, id);
     postDisconnect(client_id ? client_id : u"");
 }

@@ -83,11 +83,13 @@ private:
     int32_t onCreateInstance(COB_THIS* ctx, Request& request);
     int32_t onObjectRequest(Request& request);
     void endLink();
+    void rollBackHalfDone(COB_THIS* ctx);
     void serveRest(COB_THIS* ctx);
     void closeSession();
 
     std::atomic<bool> is_accepting_ = true;
     std::atomic<bool> is_forced_ = false;
+    std::atomic<bool> is_cut_off_ = false; // The client has died, or was sent away during a call.
     std::atomic<bool> is_local_ = false;
     std::atomic<bool> serves_web_ = false;
     std::atomic<bool> is_end_expected_ = false;
@@ -105,6 +107,7 @@ private:
     DKX_LOGIN login_;
     uint32_t client_session_id_ = OB_NO_SESSION;
     Counted<DKX_Connection> server_;
+    bool is_half_done_ = false; // what a client who was cut off has begun
     enum class Stage { Serving, Deciding, EndsWhenDecided, Ended } stage_ = Stage::Serving;
 };
 

@@ -7,6 +7,7 @@
 #include "distrib/protocol/dkxsession.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rtroutine.h"
+#include "h/rtdb.h"
 #include "host/requests/obdispatch.h"
 #include "host/run/fnsession.h"
 #include "numbers/slots.h"
@@ -61,6 +62,8 @@ void DKX_SESSION_SERVICE::execute(COB_THIS* ctx, Request& request) {
     if (status < 0)
         sendErrorReply(request);
     dkx_journal_memory(link->getJournal(), id, ctx);
+    if (is_half_done_ && !session())
+        rollBackHalfDone(ctx);
 }
 
 void DKX_SESSION_SERVICE::abandon(Request& request) {
@@ -103,6 +106,15 @@ int32_t DKX_SESSION_SERVICE::runConnectionBegin(COB_THIS* ctx, Request& request)
     return KX_OK;
 }
 
+// The end of the session would commit what its client had no time to complete. A script that is at work may
+// still do so.
+void DKX_SESSION_SERVICE::rollBackHalfDone(COB_THIS* ctx) {
+    if (ctx->call_depth)
+        return;
+    is_half_done_ = false;
+    rtdb_roll_back_all(ctx);
+}
+
 // Whoever was let in gets his connectionend event, once. The session ends also when that fails.
 int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     if (stage_ != Stage::Serving) {
@@ -118,6 +130,10 @@ int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     };
     tell(SMI_JOURNAL_CALLS, SMI_BEGUN, 0);
 
+    // What the event writes counts in any case. But calls that wait still may complete what was begun.
+    is_half_done_ = !request.message && is_cut_off_;
+    if (is_half_done_ && !ctx->request_queue->requestCount())
+        rollBackHalfDone(ctx);
     link->removeAllObjects();
     ob_work_for(ctx, OB_CALLER::Outside, [&] { own.releaseUnreferenced(); });
     const std::optional<OB_REMOTE_ERROR> error = ob_work_for(ctx, OB_CALLER::Outside, [&] {

@@ -11,6 +11,7 @@
 #include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obgrptab.h"
+#include "h/rtdb.h"
 #include "shr/text/shr_text.h"
 #include "shr/values/shr_scan.h"
 
@@ -198,6 +199,8 @@ public:
         RootHolder object;
         if (begin(ctx) && create(ctx, &object)) {
             const bool is_answered = invoke(ctx, object);
+            if (!is_answered)
+                rtdb_roll_back_all(ctx); // Nobody else could.
             work(ctx, [&] {
                 if (object)
                     ob_destroy_rtinst(ctx, object.get());

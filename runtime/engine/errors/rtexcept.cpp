@@ -84,6 +84,7 @@ struct RT_ERROR_STATE {
     bool making = false;
     uint32_t last_serial = 0; // the exception that the engine raised last, and its message
     uint32_t last_id = 0;
+    uint32_t set_aside = 0; // by OuterException
     // A ring of the latest throws: while one exception is on its way, finally code and destructors can throw
     // others.
     static constexpr size_t KEPT_THROWS = 8;
@@ -401,7 +402,12 @@ bool rt_take_pending_error(COB_THIS* ctx, RT_ERROR_STRUCT* record) {
     return true;
 }
 
+bool rt_is_unwinding(const COB_THIS* ctx) {
+    return ctx->pending_exception || (ctx->errors && ctx->errors->set_aside);
+}
+
 void OuterException::set_aside() {
+    ++state_of(ctx_).set_aside;
     id_ = rt_pending_error(ctx_);
     exception_ = std::exchange(ctx_->pending_exception, nullptr);
     ob_insert_instance_ref(ctx_, exception_, &exception_);
@@ -411,6 +417,7 @@ void OuterException::set_aside() {
 
 void OuterException::put_back() {
     RT_ERROR_STATE& state = state_of(ctx_);
+    --state.set_aside;
     if (spare_)
         state.spare.record = std::move(*spare_);
     state.last_serial = exception_->serial;

@@ -37,6 +37,9 @@ std::shared_ptr<const RT_ERROR_STRUCT> rt_current_error(COB_THIS* ctx, const cha
 // The pending error's text for people: of what a script has thrown it also tells the class and the place.
 std::u16string rt_describe_pending_error(COB_THIS* ctx);
 
+// Whether what ends now ends because an exception leaves the scripts that had it.
+bool rt_is_unwinding(const COB_THIS* ctx);
+
 // The exception for a record: a new instance, or else the spare one.
 OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const char16_t* class_name);
 bool rt_is_making_exception(const COB_THIS* ctx);

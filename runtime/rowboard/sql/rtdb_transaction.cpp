@@ -1,6 +1,7 @@
 // CONNECT, COMMIT, ROLLBACK, DISCONNECT, and the other ways in which a transaction changes or ends.
 #include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
+#include "engine/errors/rtexcept.h"
 #include "h/rtdb.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/run/fnsession.h"
@@ -102,6 +103,15 @@ DBI_STATUS end_transaction(RTDB_TRANS& trans, void (*end)(DBI_CONNECTION*), bool
     return ended.succeeded() ? connection->status : ended;
 }
 
+// No script hears of it. A connection that has been lost can't be rolled back, nor need it be.
+void roll_back_half_done(RTDB_TRANS& trans) {
+    if (trans.autocommit || trans.connection->no_transaction_end)
+        return;
+    const DBI_CALLBACK callback = std::exchange(trans.connection->callback, nullptr);
+    end_transaction(trans, shr_dbi_rollback, true);
+    trans.connection->callback = callback;
+}
+
 uint32_t commit_or_roll_back(COB_THIS* ctx, OB_OBJECT* transaction, void (*end)(DBI_CONNECTION*)) {
     if (const std::shared_ptr<RTDB_TRANS> trans = rtdb_resolve_shared(ctx, transaction)) {
         const DBI_STATUS status = end_transaction(*trans, end, !trans->autocommit);
@@ -195,17 +205,11 @@ void update_dbparm(COB_THIS* ctx, RTDB_TRANS& trans) {
 
 // --- For the engine ----------------------------------------------------------------------------------------
 
-// A connection that has been lost can't be rolled back, nor need it be.
 void rtdb_roll_back_all(COB_THIS* ctx) {
     if (!ctx->sql)
         return;
-    for (const std::shared_ptr<RTDB_TRANS>& trans : ctx->sql->transactions) {
-        if (trans->autocommit || trans->connection->no_transaction_end)
-            continue;
-        const DBI_CALLBACK callback = std::exchange(trans->connection->callback, nullptr);
-        end_transaction(*trans, shr_dbi_rollback, true);
-        trans->connection->callback = callback;
-    }
+    for (const std::shared_ptr<RTDB_TRANS>& trans : ctx->sql->transactions)
+        roll_back_half_done(*trans);
 }
 
 // No script runs any more, so only the log hears of a last commit that fails.
@@ -293,11 +297,15 @@ int32_t FN_FieldUpdateTransaction(COB_THIS* ctx, OB_OBJECT* transaction, uint32_
 
 // --- Built-in functions ------------------------------------------------------------------------------------
 
+// An object that ends with the script that failed has nobody else who could complete its work.
 uint32_t fnDestroyTrans(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [&](FnThis self) {
         std::shared_ptr<RTDB_TRANS> trans = rtdb_find_shared(ctx, self.instance);
-        if (trans && FN_RtActive(ctx))
-            disconnect_and_report(ctx, std::move(trans));
+        if (!trans || !FN_RtActive(ctx))
+            return;
+        if (rt_is_unwinding(ctx))
+            roll_back_half_done(*trans);
+        disconnect_and_report(ctx, std::move(trans));
     });
 }
 
