@@ -16,6 +16,7 @@
 #include "native/extensions/kxvisual.h"
 #include "ole/fninplace.h"
 #include "rowboard/fnrowboard.h"
+#include "shr/text/shr_text.h"
 #include "ws/controls/tabs/ws_tab.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
@@ -36,7 +37,10 @@ void FN_FieldGetUserObject(FN_CTLDATA& ctl) {
     } else {
         ctl.style |= in.long_value(Class::style);
         ctl.style |= object.type == enums::userobjects::vbxvisual ? FN_CONTROL_STYLE | WS_TABSTOP : 0;
-        ctl.className = object.class_name = in.text(Class::classname);
+        object.class_name = in.text(Class::classname);
+        if (shr_names_equal(object.class_name, FN_USER_OBJECT_CLASS)) // Its procedure would go on to itself.
+            object.class_name.clear();
+        ctl.className = object.class_name;
         object.library_name = in.text(Class::libraryname);
     }
     in.read_common<Class>();

@@ -29,12 +29,17 @@ void announce_painting(const FN_CTLMESSAGE& message) {
         ws_post(ws_parent(message.ctl.hwnd), FN_WM_REDRAWN, message.ctl.hwnd);
 }
 
+// Tabs and user objects do, but for those whose window is that of a module or library.
+bool paints_its_children(const FN_CTLDATA& container) {
+    return !container.is(classes::userobject) || !container.savedWndProc;
+}
+
 // The outermost translucent tab or user object round a control, or 0. It paints all that it holds.
 WsWindow fading_container(const FN_CTLDATA& ctl) {
     WsWindow found = 0;
     for (FN_CTLREF above = FN_ActObjFromHwnd(ws_parent(ctl.hwnd)); above && !above->is(classes::window);
          above = FN_ActObjFromHwnd(ws_parent(above->hwnd))) {
-        if (above->transparency > 0)
+        if (above->transparency > 0 && paints_its_children(*above))
             found = above->hwnd;
     }
     return found;
