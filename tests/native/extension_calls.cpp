@@ -536,6 +536,10 @@ TEST_F(Extension, ArraysKeepTheirBounds) {
     s.SetStringArrayItem(anys, at, u"x");
     s.SetObjectArrayItem(anys, at, target);
     EXPECT_EQ(s.GetAnyArrayItem(anys, at, nullptr)->GetClass(), target_class());
+    const int32_t left_out = 2, last = 3;
+    s.SetLongArrayItem(anys, &last, 3);
+    EXPECT_TRUE(s.IsArrayItemNull(anys, &left_out));
+    EXPECT_FALSE(s.IsArrayItemNull(anys, &last));
     EXPECT_EQ(s.SetObjectArrayItem(s.NewUnboundedObjectArray(target_class()), at, target), KXNI_OK);
 }
 

@@ -278,10 +278,14 @@ TEST_P(EndOfSession, LeavesNoFileOpen) {
 }
 
 TEST_F(Scripts, CreateNoFileInAProtectedSession) {
-    compile_scripts({"olestorage s; s = create olestorage; return s.Open('a.ole')"});
+    compile_scripts({"olestorage s; s = create olestorage; return s.Open('a.ole')",
+                     "inkpicture i; i = create inkpicture; return i.SaveInk('a.ink')",
+                     "inkpicture i; i = create inkpicture; return i.Save('a.png', 1)"});
     ctx->service_flags = 1;
     EXPECT_NE(call(0).find("Open"), std::string::npos);
     EXPECT_FALSE(std::filesystem::exists("a.ole"));
+    EXPECT_NE(call(1).find("SaveInk"), std::string::npos);
+    EXPECT_NE(call(2).find("Save"), std::string::npos);
 }
 
 TEST_F(Scripts, LearnTheKindOfHost) {

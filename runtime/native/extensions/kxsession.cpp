@@ -3,6 +3,7 @@
 #include "classes/instances/obcreate.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
 #include "distrib/obsession.h"
 #include "engine/errors/rterror.h"
 #include "h/obhost.h"
@@ -53,6 +54,14 @@ bool is_array(const KXPlace& place) {
 }
 bool is_object(const KXPlace& place) {
     return ob_names_class(type_of(place)) && place.cell->storage() == OB_KIND_POINTER;
+}
+
+// The items that a module leaves out of an array of `any` are null.
+bool begin_as_null(COB_THIS* ctx, OB_NARRAY* array, void* item) {
+    if (!ob_array_item_init_callback(ctx, array, item))
+        return false;
+    static_cast<OBDATA*>(item)->flags |= OB_NULL;
+    return true;
 }
 
 // --- Dates and times ---------------------------------------------------------------------------------------
@@ -323,7 +332,10 @@ public:
                                     : nullptr;
     }
     kxArray NewUnboundedValueArray(uint16_t type) override {
-        return new_array(ob_class_key(OB_NO_GROUP, type), {});
+        const kxArray array = new_array(ob_class_key(OB_NO_GROUP, type), {});
+        if (array && type == OB_ANY)
+            array->init = begin_as_null;
+        return array;
     }
     kxArray NewBoundedObjectArray(kxRuntimeClass type, uint16_t dimensions, const KXBounds* bounds) override {
         return type && dimensions && bounds ? new_array(key_of(type), {bounds, dimensions}) : nullptr;

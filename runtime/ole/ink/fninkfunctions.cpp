@@ -142,6 +142,8 @@ uint32_t fnInkPictureLoadPictureBlob(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnInkPictureSave(COB_THIS* ctx, uint32_t) {
+    if (fn_is_forbidden(ctx, u"Save"))
+        return 1;
     return order(ctx, [](CKXInkPicture& ink, FnText file, int16_t format, std::optional<int16_t> with_ink) {
         return fn_status(ink.SavePicture(file, with_ink.value_or(true), format));
     });
@@ -155,6 +157,8 @@ uint32_t fnInkPictureSaveBlob(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnInkPictureSaveInk(COB_THIS* ctx, uint32_t) {
+    if (fn_is_forbidden(ctx, u"SaveInk"))
+        return 1;
     return order(ctx, [](CKXInkPicture& ink, FnText file, std::optional<InkFormat> format,
                          std::optional<InkCompression> compression) {
         return fn_status(ink.SaveInk(file, choice(format, InkFormat::GifBase64),
