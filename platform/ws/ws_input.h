@@ -31,6 +31,10 @@ WsWindow ws_set_focus(WsWindow window);
 WsWindow ws_pass_focus(WsWindow window);
 bool ws_focus_is_passed(); // for procedures, while they serve WM_SETFOCUS
 
+// The window that gets the focus as soon as the one before has heard of its loss, or 0. Where that one shows
+// a dialog meanwhile, the window round both gives the focus to this one afterwards.
+WsWindow ws_next_to_focus();
+
 bool ws_focus_is_within(WsWindow window); // It or one of its descendants has it.
 
 // --- Keys --------------------------------------------------------------------------------------------------

@@ -1,3 +1,4 @@
+#include "shr/text/shr_text.h"
 #include "support/window_test.h"
 #include "ws/controls/text/ws_edit_mask.h"
 #include "ws/controls/text/ws_text_document.h"
@@ -248,6 +249,47 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         shr_editmask_set_value(edit, row.at_rest);
         EXPECT_EQ(text(), row.at_rest);
     }
+}
+
+// An alarm's window opens while somebody types, and gives the focus back.
+TEST_F(Edits, AMaskIsFilledOnAfterAnInterruption) {
+    const struct {
+        WsMaskKind kind;
+        const char16_t *mask, *typed, *left, *typed_on, *at_rest;
+    } rows[] = {
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"3.4.", u"03.04.0000", u"25", u"03.04.2025"},
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"3.4.2", u"03.04.0000", u"5", u"03.04.2025"},
+        {WS_MASK_TIME, u"hh:mm", u"9:5", u"09:05", u"", u"09:05"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"12", u"12.00", u"5", u"125.00"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"7,", u"7.00", u"5", u"7.50"},
+        {WS_MASK_TEXT, u"##/##", u"12", u"12/  ", u"34", u"12/34"},
+    };
+    const WsWindow alarm = open_window({100, 100});
+    ws_set_active_window(form());
+    handler = [&](const WsMessage& message) {
+        return message.number == WM_CHOOSEFOCUS ? std::optional<intptr_t>(edit) : std::nullopt;
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(shr_to_utf8(row.typed));
+        focused_mask({row.mask, row.kind});
+        type(row.typed);
+        ws_set_active_window(alarm);
+        EXPECT_EQ(shr_to_utf8(text()), shr_to_utf8(row.left));
+        ws_send(edit, EM_SETMODIFY, false); // That change has been told.
+        ws_set_active_window(form());
+        type(row.typed_on);
+        ws_set_focus(form());
+        EXPECT_EQ(shr_to_utf8(text()), shr_to_utf8(row.at_rest));
+        EXPECT_EQ(ws_send(edit, EM_GETMODIFY), *row.typed_on != 0);
+    }
+
+    focused_mask({u"#,##0.00", WS_MASK_DECIMAL});
+    type(u"12");
+    ws_send(edit, EM_SETMODIFY, false); // Enter has told it, and a message box complains.
+    ws_set_active_window(alarm);
+    ws_set_active_window(form());
+    type(u"5");
+    EXPECT_EQ(text(), u"5");
 }
 
 TEST_F(Edits, MasksGiveTheirValues) {

@@ -255,10 +255,13 @@ int32_t op::retrieve(Object& object, bool row_events, const RbArguments* argumen
     if (object.definition().keep)
         apply_filter(object, true);
     apply_sort(object);
-    // All who share new rows begin at the first one. Rows that are appended leave everybody in place.
+    // All who share new rows begin at the first one, but for who has worked in them while they came. Rows
+    // that are appended leave everybody in place.
     if (!object.rows().find(current)) {
-        for (const Hold& each : object.sharers())
-            each->put_cursor({std::min(object.rows().count(), 1), each->cursor().column});
+        for (const Hold& each : object.sharers()) {
+            if (!each->has_chosen_row())
+                each->put_cursor({std::min(object.rows().count(), 1), each->cursor().column});
+        }
     }
     object.announce_current_row();
     object.say(shr_text(ShrText::RowsRetrieved, {number_text(retrieved)}));

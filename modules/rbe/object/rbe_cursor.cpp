@@ -104,8 +104,10 @@ bool move_to(Object& object, Cell cell) {
         return true;
     if (!object.rows().has(cell.row))
         return false;
+    const Watch edited(object, object.cursor().row);
     const Watch target(object, cell.row);
-    if (!accept_edit(object) || !target.row())
+    // What was typed into a row that a script has deleted meanwhile can't be mended, and keeps nobody there.
+    if ((!accept_edit(object) && edited.row()) || !target.row())
         return false;
     if (target.row() != object.cursor().row &&
         (object.notify(RbEvent::RowFocusChanging, {object.cursor().row, target.row()}) == REFUSE ||

@@ -148,6 +148,9 @@ public:
     // is now another, fires `rowfocuschanged`.
     void announce_current_row();
 
+    // Whether somebody has gone to one of these rows, or is typing in it, since they began to come.
+    bool has_chosen_row() const { return edit || rows_->find(announced_); }
+
     // --- Notifications -------------------------------------------------------------------------------------
 
     bool wants(RbEvent event) const;

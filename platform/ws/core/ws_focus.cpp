@@ -26,6 +26,8 @@ void tell_captions(WsWindow inside, WsWindow outside, bool active) {
     }
 }
 
+// Who loses the focus may show a dialog, which takes it and gives it back before this is over. So each window
+// hears of a loss only when it has heard of the focus, and of the focus only once.
 void move_focus(WsWindow window, bool is_passed) {
     WsQueue& queue = ws_own_queue();
     const WsWindow before = ws_focus();
@@ -37,13 +39,22 @@ void move_focus(WsWindow window, bool is_passed) {
             ws_shared().keyboard = record.handle;
     });
     ws_invalidate_frame(before);
-    ws_send(before, WM_KILLFOCUS, window);
-    tell_captions(before, ws_focus(), false);
-    if (queue.focus != window)
+    if (before == std::exchange(queue.told_focus, 0)) {
+        queue.next_to_focus.push_back(window);
+        ws_send(before, WM_KILLFOCUS, window);
+        tell_captions(before, ws_focus(), false);
+        queue.next_to_focus.pop_back();
+    }
+    if (queue.focus != window || queue.told_focus == window ||
+        std::ranges::count(queue.next_to_focus, window))
         return;
+    const WsWindow top = ws_top_level(window);
+    std::ranges::replace_if(
+        queue.next_to_focus, [=](WsWindow next) { return ws_is_within(next, top); }, 0);
     tell_captions(window, before, true);
     ws_invalidate_frame(window);
     if (queue.focus == window) {
+        queue.told_focus = window;
         const bool outer = std::exchange(queue.focus_is_passed, is_passed);
         ws_send(window, WM_SETFOCUS, before);
         queue.focus_is_passed = outer;
@@ -192,6 +203,11 @@ WsWindow ws_foreground_window() {
 
 WsWindow ws_focus() {
     return if_alive(ws_own_queue().focus);
+}
+
+WsWindow ws_next_to_focus() {
+    const std::vector<WsWindow>& next = ws_own_queue().next_to_focus;
+    return next.empty() ? 0 : if_alive(next.back());
 }
 
 bool ws_can_focus(WsWindow window) {

@@ -126,7 +126,9 @@ struct WsQueue {
     // Only the thread itself uses the rest, without the lock. The windows may be dead.
     WsWindow active = 0;
     WsWindow focus = 0;
-    bool focus_is_passed = false; // while WM_SETFOCUS is served (ws_focus_is_passed)
+    WsWindow told_focus = 0;             // the last that has heard that it has the focus
+    std::vector<WsWindow> next_to_focus; // who hears of it as soon as those before have heard of their loss
+    bool focus_is_passed = false;        // while WM_SETFOCUS is served (ws_focus_is_passed)
     WsWindow capture = 0;
     WsWindow hovered = 0;
     WsWindow hovered_frame = 0;

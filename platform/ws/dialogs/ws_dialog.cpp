@@ -127,7 +127,9 @@ std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality,
         ws_enable_window(other, true);
     if (ws_active_window() == window_ && ws_is_visible(was_active)) {
         ws_set_active_window(was_active);
-        if (ws_is_window(had_focus))
+        // Another sheet may be the active one by now. A window that hasn't chosen one of its controls, or
+        // only knows what lies round this one, leaves the choice to the dialog.
+        if (ws_is_descendant(had_focus, ws_focus()))
             ws_set_focus(had_focus);
     }
     ws_destroy_window(window_);

@@ -72,6 +72,16 @@ int16_t set_redraw(FN_CTLDATA& ctl, bool on) {
 
 // --- The focus ---------------------------------------------------------------------------------------------
 
+// Nobody types into a sheet that lies behind another one: it comes to the front with its control.
+void bring_sheet_forward(WsWindow window, const FN_CTLDATA& ctl) {
+    const FN_CTLREF sheet = FN_ActObjFromHwnd(window);
+    const FN_CTLREF frame = sheet ? FN_SheetFrame(*sheet) : nullptr;
+    if (!frame || FN_ActiveSheet(frame->hwnd) == window)
+        return;
+    FN_SetRememberedControl(ctl.hwnd);
+    ws_send(ws_parent(window), WM_MDIACTIVATE, window);
+}
+
 // A window that isn't shown yet, or that a dialog keeps disabled, gives the control the focus later.
 int16_t set_focus(FN_CTLDATA& ctl) {
     const WsWindow window = ctl.is(classes::window) ? ctl.hwnd : ctl.owner;
@@ -79,8 +89,10 @@ int16_t set_focus(FN_CTLDATA& ctl) {
         FN_SetRememberedControl(ctl.hwnd);
     else if (FN_IsOfKind(ctl.hwnd, FN_WNDKIND::DockableSheet))
         uis_dock_set_focus(ctl.hwnd);
-    else
+    else {
+        bring_sheet_forward(window, ctl);
         ws_set_focus(ctl.hwnd);
+    }
     return fn_status(ws_focus_is_within(ctl.hwnd) || !ws_is_visible(window));
 }
 

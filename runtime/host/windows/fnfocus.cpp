@@ -92,10 +92,11 @@ bool is_worked_by_keys(FN_CTLDATA& ctl) {
 } // namespace
 
 WsWindow FN_ChooseFocus(FN_CTLDATA& window) {
-    const WsWindow control = FN_WindowInfo(window)->remembered_control;
-    if (ws_is_descendant(control, window.hwnd) && ws_can_focus(control) &&
-        !lies_in_other_sheet(control, window))
-        return FN_OleFocusTarget(control);
+    for (const WsWindow control : {ws_next_to_focus(), FN_WindowInfo(window)->remembered_control}) {
+        if (ws_is_descendant(control, window.hwnd) && ws_can_focus(control) &&
+            !lies_in_other_sheet(control, window))
+            return FN_OleFocusTarget(control);
+    }
     const WsWindow client = FN_FrameClient(window.hwnd);
     return client ? client : FN_LinkControlGroup(window.hwnd);
 }

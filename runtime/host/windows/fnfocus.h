@@ -7,8 +7,9 @@
 
 #include "host/descriptors/fnwndinfo.h"
 
-// The control that had the focus last, else, as in a window that has just been opened, the first stop. In a
-// frame without such a control it is the client, which passes the focus on to its active sheet.
+// The control that is just getting the focus, or else had it last. In a window that has just been opened it
+// is the first stop, and in a frame without such a control the client, which passes the focus on to its
+// active sheet.
 WsWindow FN_ChooseFocus(FN_CTLDATA& window);
 
 void FN_RestoreFocus(FN_CTLDATA& window);               // gives it to that one

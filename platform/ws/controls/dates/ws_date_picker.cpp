@@ -3,6 +3,7 @@
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
 #include "ws/controls/common/ws_inline_editor.h"
+#include "ws/controls/common/ws_interruption.h"
 #include "ws/controls/common/ws_scrolled_control.h"
 #include "ws/controls/dates/ws_date_fields.h"
 #include "ws/controls/dates/ws_day_chooser.h"
@@ -75,9 +76,18 @@ class DatePicker : public WsControl {
         fields_ = ws_date_fields(standard ? standard_format(style()) : format);
         typed_.clear();
         numbers_.clear();
+        left_.reset();
         current_ = NO_FIELD;
         step_field(1);
     }
+
+    using Numbers = std::vector<std::pair<WsDateField, int32_t>>;
+    struct Typing {
+        int32_t field;
+        std::string digits;
+        Numbers numbers;
+        WsSystemTime result = {};
+    };
 
     // --- The value -----------------------------------------------------------------------------------------
 
@@ -285,10 +295,20 @@ class DatePicker : public WsControl {
     void on_enable(bool) override { close_up(); }
     void on_hover(bool) override { invalidate(); }
 
-    void on_focus(bool gained, WsWindow) override {
+    // Who was interrupted goes on typing where he was.
+    void on_focus(bool gained, WsWindow other) override {
+        const bool is_interruption = ws_is_interruption(window(), other);
+        Typing typing = {current_, typed_, numbers_};
         take_typed();
         numbers_.clear();
-        if (gained) {
+        if (!gained) {
+            typing.result = value_;
+            left_ = is_interruption ? std::optional(typing) : std::nullopt;
+        } else if (left_ && is_interruption && left_->result == value_) {
+            current_ = left_->field;
+            typed_ = left_->digits;
+            numbers_ = left_->numbers;
+        } else {
             current_ = NO_FIELD;
             step_field(1); // A click then chooses another.
         }
@@ -417,8 +437,9 @@ class DatePicker : public WsControl {
     WsDayLimits limits_;
     std::vector<WsDateField> fields_;
     int32_t current_ = NO_FIELD;
-    std::string typed_; // the digits that the current field hasn't taken yet
-    std::vector<std::pair<WsDateField, int32_t>> numbers_; // typed since the focus came; years first
+    std::string typed_;          // the digits that the current field hasn't taken yet
+    Numbers numbers_;            // typed since the focus came; years first
+    std::optional<Typing> left_; // by an interruption
     int32_t held_spin_ = 0;
     bool has_spinner_ = false;
     bool made_with_spinner_ = false;

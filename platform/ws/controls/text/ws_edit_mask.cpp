@@ -1,6 +1,7 @@
 #include "ws/controls/text/ws_edit_mask.h"
 
 #include "shr/text/shr_text.h"
+#include "ws/controls/common/ws_interruption.h"
 #include "ws/controls/common/ws_selection.h"
 #include "ws/controls/dates/ws_day_chooser.h"
 #include "ws/controls/text/ws_mask.h"
@@ -130,6 +131,13 @@ private:
     struct Typed {
         WsTyping typing;
         WsMaskEntry entry;
+    };
+    // What the focus has left, with the entry as it was told then.
+    struct Left {
+        std::u16string entry;
+        std::optional<Typed> typed;
+        size_t anchor;
+        size_t caret;
     };
     bool was_typed() const { return typed_ && typed_->entry.text == document().text(); }
     bool is_typing() const { return was_typed() && typed_->entry.caret == caret() && selection().empty(); }
@@ -268,21 +276,39 @@ private:
         change_to(changed);
     }
 
+    // Another window or program may take the focus from who is typing. He then goes on where he was, but
+    // begins anew after a complaint about what he has entered.
     void on_focus(bool gained, WsWindow other) override {
+        const bool is_interruption = ws_is_interruption(window(), other);
         if (gained) {
             wake();
-            // Typing then replaces a number, and doesn't push digits in front of it.
-            if (masked() && (kind_ == WS_MASK_NUMBER || kind_ == WS_MASK_DECIMAL))
-                select(0, document().length());
+            if (left_ && is_interruption && left_->entry == document().text())
+                resume();
+            else if (masked() && (kind_ == WS_MASK_NUMBER || kind_ == WS_MASK_DECIMAL))
+                select(0, document().length()); // Typing replaces the number, and puts no digits before it.
         } else {
-            const std::u16string finished = entry();
-            const bool changes = !rested_entry_ && finished != document().text();
+            const Left left = {entry(), was_typed() ? typed_ : std::nullopt, anchor(), caret()};
+            const bool is_shown = rested_entry_ || left.entry == document().text();
+            const bool is_told = left_ && left_->entry == left.entry;
             typed_.reset();
-            changes ? change_to({finished, caret()}) : rest();
+            left_ = is_interruption && (modified() || is_told) ? std::optional(left) : std::nullopt;
+            if (is_shown)
+                rest();
+            else if (is_told)
+                restate(left.entry);
+            else
+                change_to({left.entry, left.caret});
             if (!alive())
                 return;
         }
         WsTextField::on_focus(gained, other);
+    }
+
+    void resume() {
+        typed_ = left_->typed;
+        if (typed_)
+            restate(typed_->entry.text);
+        select(left_->anchor, left_->caret);
     }
 
     // --- Spinning and the calendar -------------------------------------------------------------------------
@@ -455,6 +481,7 @@ private:
     WsMaskKind kind_ = WS_MASK_TEXT;
     std::optional<std::u16string> rested_entry_; // while the field shows another text for it
     std::optional<Typed> typed_;
+    std::optional<Left> left_; // by an interruption, until the focus goes again
     uint32_t flags_ = 0;
 
     double increment_ = 1;

@@ -18,6 +18,7 @@ protected:
 
     const WsTextDocument& document() const { return document_; }
     bool read_only() const override { return has_style(ES_READONLY); }
+    bool modified() const { return modified_; }
     std::u16string in_case(std::u16string_view text) const;
 
     // Changes the text as it is told, marks it modified, and reports that. The result is `alive()`.
