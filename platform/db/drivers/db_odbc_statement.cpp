@@ -258,6 +258,9 @@ void OdbcStatement::name_cursor(Text name) {
 // A text without values is prepared only when it comes a second time: most never do. One that controls the
 // transaction never is, since PostgreSQL's driver then loses count of its own savepoints.
 void OdbcStatement::run() try {
+    // Behind the driver's savepoint this mode would end with the statement itself.
+    if (!session_.runs_texts_directly() && begins_with_any(text_, {u"set transaction read only"}))
+        throw DbError(shr_text(ShrText::DbReadOnlyLate));
     session_.before_run(begins_with_any(text_, {u"savepoint"}));
     if (timeout_ != session_.timeout())
         handle_.check(

@@ -71,13 +71,24 @@ bool fires_system_events(COB_THIS* ctx) {
 
 void fire_on_children(FN_CTLDATA& container, uint32_t event);
 
-// A destructor's script can close its control or the window, and so begin a second round of destructors.
-struct Destructor {
-    bool has_run = false;
+// The events that a control has once. A constructor can open a control in its own, and a destructor can close
+// its control or the window: each begins a second round.
+struct OnceEvents {
+    bool constructor = false;
+    bool destructor = false;
 };
 
+bool has_had(FN_CTLDATA& ctl, uint32_t event) {
+    auto& had = ctl.state<OnceEvents>();
+    switch (event) {
+    case events::kxm_constructor: return std::exchange(had.constructor, true);
+    case events::kxm_destructor: return std::exchange(had.destructor, true);
+    default: return false;
+    }
+}
+
 void fire_on_tree(FN_CTLDATA& ctl, uint32_t event) {
-    if (event != events::kxm_destructor || !std::exchange(ctl.state<Destructor>().has_run, true))
+    if (!has_had(ctl, event))
         FN_CtlTriggerEvent(ctl, event);
     fire_on_children(ctl, event);
 }
