@@ -2,6 +2,8 @@
 #include "groups/storage/obexeinfo.h"
 #include "os/os_module.h"
 #include "shr/files/shr_library.h"
+#include "support/child_process.h"
+#include "support/virtual_desktop.h"
 #include "ws/draw/ws_surface.h"
 
 #include <gtest/gtest.h>
@@ -922,6 +924,18 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         event open; Open(w_part, this); f_note("ready", ""); end event
         event closequery; OpenWithParm(w_ask, "yes"); f_note("notes", "asked: main" + message.stringparm); return 1; end event
         event close; f_note("notes", "main"); end event)");
+    write("w_work.srw", R"(global type w_work from window
+        event delete ( )
+        end type
+        event open; Post event delete(); end event
+        event delete
+        f_note("ready", "")
+        do until MessageBox("Delete", "This?", question!, yesno!) = 2
+            Sleep(0)
+        loop
+        f_note("notes", "others deleted: " + String(MessageBox("Delete", "Others?", question!, yesno!)))
+        end event
+        event closequery; f_note("notes", "saved: " + String(MessageBox("Save", "It?", question!, yesno!))); end event)");
     write("w_ask.srw", R"(global type w_ask from window
         windowtype windowtype = response!
         end type)");
@@ -937,6 +951,9 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         connect;
         if commandline = "windows" then
             Open(w_main)
+            return
+        elseif commandline = "deleting" then
+            Open(w_work)
             return
         end if
         execute immediate "create table if not exists item as select 1 price";
@@ -964,6 +981,18 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     const Outcome windows = shell("MODE=windows; " + run);
     EXPECT_EQ(windows.status, 7);
     EXPECT_TRUE(windows.tells("application 1\nasked: main\nasked: part 1\nmain\npart 2\n")) << windows.errors;
+
+    // Nothing more is done that its user would have been asked for.
+    const std::string refused = "application 1\nothers deleted: 2\nsaved: 1\n";
+    const Outcome before_a_question = shell("MODE=deleting; " + run);
+    EXPECT_TRUE(before_a_question.tells(refused)) << before_a_question.errors;
+    VirtualDesktop desktop;
+    fs::remove(folder / "notes");
+    ChildProcess app({"sh", "-c", "cd " + folder.string() + " && exec ./app deleting"});
+    desktop.with_window("Delete", "windowfocus --sync");
+    desktop.end_server();
+    app.finish();
+    EXPECT_EQ(shell("tr -d '\\r' <notes | sort >&2").errors, refused);
 }
 
 TEST_F(Executables, OfferTheirClassesOnceTheseAreRegistered) {

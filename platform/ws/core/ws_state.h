@@ -118,6 +118,7 @@ struct WsQueue {
     std::deque<std::shared_ptr<WsSent>> sent;
     std::deque<WsMessage> posted;
     std::optional<int32_t> quit;
+    bool session_end_waits = false; // Its windows aren't asked yet.
     std::deque<WsInput> input;
     bool may_need_paint = false;
     std::vector<WsTimer> timers;

@@ -170,7 +170,7 @@ WsAnswer ws_message_box(WsWindow owner, std::u16string_view text, std::u16string
         return answer->button;
     if (!ws_user_is_present()) {
         std::fprintf(stderr, "%s\n%s\n", shr_to_utf8(caption).c_str(), shr_to_utf8(text).c_str());
-        return default_answer(style);
+        return ws_session_end_interrupts() ? refusal(style) : default_answer(style);
     }
     return WsAnswer{MessageBox(text, style).ask(owner, caption).value_or(refusal(style))};
 }

@@ -83,6 +83,11 @@ WsWindow taker_of_files(WsWindow window, WsPoint point) {
 
 // Windows that are asked can still save what they have. None of them can keep the session.
 void end_thread() {
+    WsQueue& queue = ws_own_queue();
+    {
+        const auto lock = ws_lock();
+        queue.session_end_waits = false;
+    }
     const std::vector<WsWindow> windows = ws_thread_windows(os_thread_id());
     for (const WsWindow window : windows)
         ws_send(window, WM_QUERYENDSESSION);
@@ -96,8 +101,10 @@ void end_session(bool (*concerns)(const WsWindowRecord&)) {
     const auto lock = ws_lock();
     ws_note_lost_display();
     for (const auto& [thread, queue] : ws_shared().queues) {
-        if (std::ranges::any_of(queue->windows, [=](const auto& each) { return concerns(*each.second); }))
+        if (std::ranges::any_of(queue->windows, [=](const auto& each) { return concerns(*each.second); })) {
+            queue->session_end_waits = true;
             ws_queue_errand(*queue, end_thread);
+        }
     }
 }
 
@@ -302,6 +309,14 @@ WsDisplayEvents& ws_display_events() {
 
 void ws_end_session() {
     end_session([](const WsWindowRecord& window) { return !window.parent; });
+}
+
+// What was at work goes on before the windows are asked, or behind a dialog that has left it to them.
+bool ws_session_end_interrupts() {
+    const bool has_ended = ws_session_has_ended();
+    const WsQueue& queue = ws_own_queue();
+    const auto lock = ws_lock();
+    return has_ended && (queue.session_end_waits || queue.quit);
 }
 
 void ws_forget_click() {

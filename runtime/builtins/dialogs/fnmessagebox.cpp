@@ -54,12 +54,13 @@ int16_t show_box(COB_THIS* ctx, FnText title, FnValue message, std::optional<enu
 
     ws_send(ws_focus(), WM_CANCELMODE);
     ws_send(ws_capture(), WM_CANCELMODE);
-    if (box_is_open || ws_capture())
+    // Where nobody is present there is no box, and what a window asks at the end of the session is answered.
+    if ((box_is_open && ws_user_is_present()) || ws_capture())
         return NOT_SHOWN;
-    box_is_open = true;
+    const bool outer = std::exchange(box_is_open, true);
     const WsAnswer answer =
         ob_wait_in(ctx, [&] { return FN_MessageBoxOwnedBy(owner_of_box(ctx), text, caption, style); });
-    box_is_open = false;
+    box_is_open = outer;
 
     const std::span<const WsAnswer> shown = ws_message_box_buttons(style);
     const auto pressed = std::ranges::find(shown, answer);

@@ -9,8 +9,8 @@
 
 WsAnswer FN_MessageBoxOwnedBy(WsWindow owner, std::u16string_view text, std::u16string_view caption,
                               uint32_t style) {
-    WsMessage quit;
-    const bool quits = ws_peek(&quit, WsPeek::Remove, {0, WM_QUIT, WM_QUIT});
+    WsMessage quit; // It would end the box at once.
+    const bool quits = ws_user_is_present() && ws_peek(&quit, WsPeek::Remove, {0, WM_QUIT, WM_QUIT});
     const WsAnswer answer = ws_message_box(owner, text, caption, style);
     if (quits)
         ws_post_quit(static_cast<int32_t>(quit.wparam));
