@@ -41,8 +41,8 @@ bool ws_user_is_present();
 void ws_end_session();
 bool ws_session_has_ended();
 
-// Whether the thread is still at what its user had begun when the session ended, and not at one of the messages
-// that tell of the end, or past them.
+// Whether the thread is still at what its user had begun when the session ended, and not at one of the
+// messages that tell of the end, or past them.
 bool ws_session_end_interrupts();
 
 void ws_beep();
