@@ -288,15 +288,20 @@ int32_t OB_OBJECT_REMOTE::getBaseFieldCount(uint32_t* out) {
 // Like a field of an instance here, the copy has its declared class as the proxy's group knows it.
 OBDATA* OB_OBJECT_REMOTE::keep_copy(OB_BORDER border, uint32_t field, const OB_MARSHALED& value) {
     const CollectorPause pause(session);
+    const OBDATA* declaration =
+        class_->image && field < class_->field_count ? &class_->image[field] : nullptr;
     OB_DECLARED declared;
-    if (class_->image && field < class_->field_count)
-        declared = ob_declared_field(session, this, class_->image[field]);
+    if (declaration)
+        declared = ob_declared_field(session, this, *declaration);
     OBDATA* copy = &copies_[field];
     ot_free_out_node(session, copy);
     if (uint16_t group; !ob_unmarshal(border, value, declared, copy, &group, OB_HOLDER_TRACED))
         return nullptr;
     if (ob_names_class(ob_key_type(declared.type)))
-        copy->type = class_->image[field].type;
+        copy->type = declaration->type;
+    // Otherwise a routine that gets it by reference could only store values of its present type.
+    if (declaration && ot_is_any(declaration))
+        copy->declared = OB_DECLARED_ANY;
     return copy;
 }
 
@@ -461,12 +466,16 @@ bool OB_OBJECT_REMOTE::Operation::marshal_arguments(const RT_ARGUMENTS& given, b
         OBDATA& argument = *rt_argument(given, i);
         auto& [value, by_reference] = marshaler_->arguments.emplace_back();
         // By name, all variables come as packets: the routine isn't known yet.
-        by_reference = argument.is_packet() && !(posted && marshaler_->member == OB_BY_NAME);
+        const bool by_name = marshaler_->member == OB_BY_NAME;
+        by_reference = argument.is_packet() && !(posted && by_name);
         if (by_reference && posted) {
             rt_error(ctx_, errors::reference_in_posted_call);
             return false;
         }
-        if (!may_travel(ctx_, argument)) {
+        // The field of a proxy isn't fetched for this.
+        const bool is_variable = by_name && argument.is_packet() && !ob_is_remote(*argument.packet);
+        const OBDATA* passed = is_variable ? ot_packet_cell(ctx_, argument.packet) : &argument;
+        if (passed && !may_travel(ctx_, *passed)) {
             rt_error(ctx_, errors::not_nonvisual);
             return false;
         }

@@ -162,11 +162,16 @@ private:
 
     // --- Arrays ---
 
+    // The variable's own group must know the type, since items that are added later have it too.
     OB_CLASS_KEY find_element_type() const {
         if (!ob_is_class_type(value_.type))
             return ob_class_key(OB_NO_GROUP, value_.type);
-        const OB_CLASS_KEY type = find(value_.class_of);
-        return is_class(type) ? type : value_.as_class.find(ctx_);
+        OB_CLASS_KEY type = find(value_.class_of);
+        if (!is_class(type))
+            type = value_.as_class.find(ctx_);
+        const bool is_declared = declared_.array && is_class(declared_.type) && is_class(type) &&
+                                 ob_resolve_class(ctx_, type) == ob_resolve_class(ctx_, declared_.type);
+        return is_declared ? declared_.type : type;
     }
 
     // Of a peer's flags only the places of decimals count.

@@ -83,6 +83,8 @@ uint32_t fnIsValid(COB_THIS* ctx, uint32_t) {
 
 uint32_t fnSetNull(COB_THIS* ctx, uint32_t) {
     return fn_call(ctx, [&](FnRef variable) -> int16_t {
+        if (variable.is_copy())
+            return variable.set_null() ? 1 : -1;
         OBDATA* cell = variable.cell();
         if (!cell)
             return -1;

@@ -209,6 +209,24 @@ bool FnRef::is_copy() const {
     return packet_ && ob_is_remote(*packet_);
 }
 
+bool FnRef::set_null() const {
+    const OBDATA* held = cell();
+    if (!held)
+        return false;
+    OBDATA null = ob_node(uint64_t{0}, (held->flags | OB_NULL) & ~OB_BORROWED, held->type);
+    if (held->is_array() && ot_is_any(held)) // or it could arrive as an empty array
+        null = ob_node(uint64_t{0}, OB_NEW_LONG | OB_NULL, OB_ANY);
+    if (!null.is_array())
+        return ot_assign_ref_any(ctx_, packet_, &null);
+    // A null array is still there, without items.
+    if (!rtDataCopy(ctx_, &null, held, true))
+        return false;
+    const bool stored =
+        ot_assign_lvalue_array(ctx_, &null, nullptr, 1) && ot_assign_ref_any(ctx_, packet_, &null);
+    ot_free_out_node(ctx_, &null);
+    return stored;
+}
+
 std::span<uint8_t> FnRef::blob_in_place() const {
     OBDATA* variable = cell();
     if (FnValue(ctx_, variable).as<FnBytes>().empty())

@@ -232,7 +232,8 @@ public:
     OBDATA* cell() const; // null when the variable is gone
     FnValue value() const { return {ctx_, cell()}; }
     std::span<uint8_t> blob_in_place() const; // empty unless it holds a blob
-    bool is_copy() const;                     // of another session's variable, which only `set` changes
+    bool is_copy() const;                     // of another session's variable, which only the next two change
+    bool set_null() const;                    // false when it is refused
 
     // Any of the result types, converted to the variable's; false when it is refused.
     template <class T>
