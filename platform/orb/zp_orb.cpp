@@ -136,7 +136,11 @@ std::shared_ptr<Pool> ZepORB::pool_for(const Address& address) {
 }
 
 ZepORB* new_ZepORB(int32_t* code, const int32_t* count, const char* const* options) {
-    return guarded(code, [&] { return orb_with(parse_options(count && options ? *count : 0, options)); });
+    return guarded(code, [&] {
+        Options given = parse_options(count && options ? *count : 0, options);
+        given.identity = ssl_identity();
+        return orb_with(given);
+    });
 }
 
 void ZepORB_init(int32_t* code, const int32_t* count, const char* const* options) {

@@ -14,6 +14,7 @@ struct Options {
     uint32_t reply_limit_ms = OS_FOREVER;
     uint32_t message_limit = DEFAULT_MESSAGE_LIMIT;
     ByteOrder order = OWN_ORDER;
+    std::string identity; // Connections that were made under another one aren't used again.
 
     auto operator<=>(const Options&) const = default;
 };

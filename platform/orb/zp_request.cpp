@@ -87,7 +87,7 @@ void send(Stream& request) {
         request.link->socket.shut_down();
     }
     if (request.skip_reply)
-        request.pool->give_back(std::move(request.link));
+        request.pool->give_back_posted(std::move(request.link));
 }
 
 ZepCode read_system_exception(CdrReader& in) {

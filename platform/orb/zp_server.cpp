@@ -30,7 +30,9 @@ struct Call final : ZepCall {
     void divert_result_sets(std::function<void()> announce) override {
         static_cast<Stream*>(stream)->divert_result_sets(std::move(announce));
     }
-    bool is_awaited() override { return connection.link.is_quiet(); }
+    bool is_awaited() override {
+        return !static_cast<Stream*>(stream)->skip_reply && connection.link.is_quiet();
+    }
 
     Connection& connection;
 };

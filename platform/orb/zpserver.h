@@ -23,7 +23,8 @@ public:
     // false.
     std::function<bool(std::string& message)> before_sending;
 
-    // It is false once the caller has closed the connection, as he does when he has waited for long enough.
+    // It is false when the caller wants no reply, and once he has closed the connection, as he does when he
+    // has waited for long enough.
     virtual bool is_awaited() = 0;
 
     // Clears the stream's `values_on_stream`. The function is what its `announce_results` does.

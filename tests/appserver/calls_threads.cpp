@@ -2,6 +2,8 @@
 #include "appserver/server_test.h"
 #include "appserver/stubs/zepsecurity.h"
 
+#include <future>
+
 namespace {
 
 struct Calls : ServerTest {
@@ -51,6 +53,38 @@ TEST_F(Calls, OneThreadCanHaveTwoCallsUnderWay) {
     zep_library().ZepStream_getReplyAsync(calls[0].get());
     EXPECT_EQ(zep_read<ZepString>(calls[0].get()), "a()");
     EXPECT_EQ(zep_read<ZepString>(calls[1].get()), "b()");
+}
+
+// Two connections are idle when the request is posted, and another thread calls before it has been served.
+TEST_F(Calls, AThreadsCallsFollowWhatItHasPosted) {
+    const AnyObject witness = create("tests/witness");
+    {
+        const ZepStreamPtr calls[] = {zep_new_request(witness, "a__S"), zep_new_request(witness, "b__S")};
+        for (const ZepStreamPtr& call : calls)
+            zep_library().ZepORB_async(call.get());
+        for (const ZepStreamPtr& call : calls)
+            zep_library().ZepStream_getReplyAsync(call.get());
+    }
+    std::promise<void> released;
+    std::vector<std::string> served;
+    std::mutex served_lock;
+    const AnyObject object = served_by([&](ZepCall& call) {
+        if (call.operation == "posted")
+            released.get_future().wait();
+        const std::scoped_lock lock(served_lock);
+        served.push_back(call.operation + (call.is_awaited() ? " awaited" : ""));
+    });
+
+    const ZepStreamPtr posted = zep_new_request(object, "posted", true);
+    posted->invoke(posted.get());
+    std::atomic<bool> is_answered = false;
+    std::jthread other([&] { is_answered = witness.call<ZepString>("c__S") == "c()"; });
+    EXPECT_TRUE(eventually([&] { return is_answered.load(); }));
+    const ZepStreamPtr next = zep_new_request(object, "next");
+    zep_library().ZepORB_async(next.get());
+    released.set_value();
+    zep_library().ZepStream_getReplyAsync(next.get());
+    EXPECT_EQ(served, (Texts{"posted", "next awaited"}));
 }
 
 } // namespace

@@ -147,6 +147,16 @@ std::vector<std::string> ssl_property(SslProperty property) {
     return values[static_cast<size_t>(property)];
 }
 
+std::string ssl_identity() {
+    std::string identity;
+    for (const auto property :
+         {SslProperty::TrustFiles, SslProperty::CertificateFiles, SslProperty::CertificateLabel}) {
+        for (const std::string& value : ssl_property(property))
+            identity += std::to_string(static_cast<int>(property)) + value + '\n';
+    }
+    return identity;
+}
+
 bool ask_trust(const Object& session, ZepDistrust reason) {
     return ask("trustVerify", session, [&](CdrWriter& out) { out.put(reason); })->in.get<int32_t>() ==
            ZEP_TRUSTED;

@@ -10,6 +10,9 @@ Object ssl_service_provider();
 
 enum class SslProperty { UserData, Callback, TrustFiles, CertificateFiles, CertificateLabel, Pin };
 std::vector<std::string> ssl_property(SslProperty property);
+// It differs when other issuers are trusted, or another certificate is shown. Without such settings it is
+// empty.
+std::string ssl_identity();
 
 // Each fails when there is no component, or when it doesn't know the operation or raises an exception.
 bool ask_trust(const Object& session, ZepDistrust reason);

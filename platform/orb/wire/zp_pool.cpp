@@ -1,5 +1,7 @@
 #include "orb/wire/zp_pool.h"
 
+#include "os/os_thread.h"
+
 #include <charconv>
 
 namespace zp {
@@ -13,6 +15,17 @@ bool take_prefix(std::string_view& text, std::string_view prefix) {
     if (found)
         text.remove_prefix(prefix.size());
     return found;
+}
+
+// It stands for the calling thread, and ends with it. What ends with the thread too may still call, so it is
+// made anew for who comes later.
+const std::shared_ptr<const void>& this_thread() {
+    static thread_local const std::shared_ptr<const void>* own = nullptr;
+    if (!own) {
+        own = new std::shared_ptr<const void>(std::make_shared<char>());
+        os_at_thread_end([](void*) { delete std::exchange(own, nullptr); }, nullptr);
+    }
+    return *own;
 }
 
 bool is_location(std::string_view text) {
@@ -58,10 +71,18 @@ std::vector<Address> parse_location(std::string_view location) {
 
 std::unique_ptr<Link> Pool::take_idle() {
     const std::scoped_lock lock(lock_);
-    if (idle_.empty())
+    auto chosen = idle_.end();
+    for (auto idle = idle_.begin(); idle != idle_.end(); ++idle) {
+        const std::shared_ptr<const void> thread = idle->kept_for.lock();
+        if (!thread || thread == this_thread())
+            chosen = idle;
+        if (thread == this_thread())
+            break;
+    }
+    if (chosen == idle_.end())
         return nullptr;
-    std::unique_ptr<Link> link = std::move(idle_.back());
-    idle_.pop_back();
+    std::unique_ptr<Link> link = std::move(chosen->link);
+    idle_.erase(chosen);
     return link;
 }
 
@@ -84,10 +105,18 @@ std::unique_ptr<Link> Pool::take() {
     return link;
 }
 
-void Pool::give_back(std::unique_ptr<Link> link) {
-    link->socket.limit_silence(OS_FOREVER);
+void Pool::put(Idle idle) {
+    idle.link->socket.limit_silence(OS_FOREVER);
     const std::scoped_lock lock(lock_);
-    idle_.push_back(std::move(link));
+    idle_.push_back(std::move(idle));
+}
+
+void Pool::give_back(std::unique_ptr<Link> link) {
+    put({std::move(link), {}});
+}
+
+void Pool::give_back_posted(std::unique_ptr<Link> link) {
+    put({std::move(link), this_thread()});
 }
 
 } // namespace zp

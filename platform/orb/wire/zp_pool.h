@@ -27,19 +27,28 @@ class Pool {
 public:
     Pool(Address to, bool allow_plain) : address(std::move(to)), allow_plain_(allow_plain) {}
 
-    // Gives the connection that was used last, or a new one.
+    // Gives the connection that was used last, or a new one. What this thread has posted comes first: its
+    // next request takes the same way, and can't overtake it.
     std::unique_ptr<Link> take();
     void give_back(std::unique_ptr<Link> link);
+    // The last request wants no reply, so the connection is kept for the calling thread while that runs.
+    void give_back_posted(std::unique_ptr<Link> link);
 
     const Address address;
     const uint64_t client_id = random_id();
 
 private:
+    struct Idle {
+        std::unique_ptr<Link> link;
+        std::weak_ptr<const void> kept_for; // It ends with the thread.
+    };
+
     std::unique_ptr<Link> take_idle();
+    void put(Idle idle);
 
     const bool allow_plain_; // Without it only this computer is reached in the clear.
     std::mutex lock_;
-    std::vector<std::unique_ptr<Link>> idle_;
+    std::vector<Idle> idle_;
 };
 
 } // namespace zp
