@@ -277,15 +277,24 @@ TEST_P(EndOfSession, LeavesNoFileOpen) {
     EXPECT_TRUE(can_open(u"a.ole"));
 }
 
-TEST_F(Scripts, CreateNoFileInAProtectedSession) {
-    compile_scripts({"olestorage s; s = create olestorage; return s.Open('a.ole')",
-                     "inkpicture i; i = create inkpicture; return i.SaveInk('a.ink')",
-                     "inkpicture i; i = create inkpicture; return i.Save('a.png', 1)"});
+TEST_F(Scripts, ReachNoFileFromAProtectedSession) {
+    constexpr std::pair<const char*, std::string_view> CALLS[] = {
+        {"olestorage s; s = create olestorage; return s.Open('a.ole')", "Open"},
+        {"inkpicture i; i = create inkpicture; return i.SaveInk('a.ink')", "SaveInk"},
+        {"inkpicture i; i = create inkpicture; return i.Save('a.png', 1)", "Save"},
+        {"olecontrol o; o = create olecontrol; return o.InsertFile('/etc/hostname')", "InsertFile"},
+        {"olecontrol o; o = create olecontrol; return o.LinkTo('/etc/hostname')", "LinkTo"},
+        {"return TraceOpen('a.trace', clock!)", "TraceOpen"},
+    };
+    std::vector<std::string> scripts;
+    for (const auto& [script, name] : CALLS)
+        scripts.emplace_back(script);
+    compile_scripts(scripts);
     ctx->service_flags = 1;
-    EXPECT_NE(call(0).find("Open"), std::string::npos);
+    for (uint32_t i = 0; i < std::size(CALLS); ++i)
+        EXPECT_NE(call(i).find(CALLS[i].second), std::string::npos) << CALLS[i].second;
     EXPECT_FALSE(std::filesystem::exists("a.ole"));
-    EXPECT_NE(call(1).find("SaveInk"), std::string::npos);
-    EXPECT_NE(call(2).find("Save"), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists("a.trace"));
 }
 
 TEST_F(Scripts, LearnTheKindOfHost) {

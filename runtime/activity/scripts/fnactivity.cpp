@@ -46,6 +46,8 @@ void record_pseudo_routine(COB_THIS* ctx, OB_ACTIVITY_SIDE side) {
 } // namespace
 
 uint32_t FN_OpenTrace(COB_THIS* ctx, uint32_t count) {
+    if (fn_is_forbidden(ctx, u"TraceOpen"))
+        return 1;
     return call_with(ctx, count == 2, [&](const char16_t* name, enums::timerkind timer) {
         return result_of(ob_open_trace(ctx, name, static_cast<uint32_t>(timer)));
     });

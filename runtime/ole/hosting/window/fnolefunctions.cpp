@@ -119,17 +119,19 @@ uint32_t fnInsertObject(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnInsertFile(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [=](FnText file, std::optional<OB_OBJECT*> storage, std::optional<FnText> member) {
-        return insert(ctx, {std::u16string(file)}, storage, member);
-    });
+    return fn_call_outside(ctx, u"InsertFile",
+                           [=](FnText file, std::optional<OB_OBJECT*> storage, std::optional<FnText> member) {
+                               return insert(ctx, {std::u16string(file)}, storage, member);
+                           });
 }
 
 uint32_t fnLinkTo(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [=](FnText file, std::optional<FnValue> second, std::optional<FnText> member) {
-        const FnText item = second && !member ? second->as<FnText>() : u"";
-        return insert(ctx, {std::u16string(file), std::u16string(item), true},
-                      member ? std::optional(second->as<OB_OBJECT*>()) : std::nullopt, member);
-    });
+    return fn_call_outside(
+        ctx, u"LinkTo", [=](FnText file, std::optional<FnValue> second, std::optional<FnText> member) {
+            const FnText item = second && !member ? second->as<FnText>() : u"";
+            return insert(ctx, {std::u16string(file), std::u16string(item), true},
+                          member ? std::optional(second->as<OB_OBJECT*>()) : std::nullopt, member);
+        });
 }
 
 uint32_t fnOpenOle(COB_THIS* ctx, uint32_t) {
