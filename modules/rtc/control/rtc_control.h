@@ -141,7 +141,9 @@ private:
     // rtc_fields.cpp
     using FieldData = std::function<std::optional<std::u16string>(const Field&)>;
     std::optional<size_t> current_field_position() const;
+    static std::optional<Paragraph> filled(const Paragraph& paragraph, const FieldData& data_of);
     Step filling_fields(const FieldData& data_of) const;
+    void fill_from_row(Passage& passage) const;
 
     // rtc_documents.cpp
     Document document() const;

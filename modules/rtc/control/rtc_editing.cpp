@@ -66,6 +66,7 @@ bool Control::change(Step step, Source source) {
 }
 
 bool Control::replace(WsTextRange range, Passage passage, Source source) {
+    fill_from_row(passage);
     const size_t end = range.from + length_of(passage);
     Step step = {{}, band_, {end, end}};
     step.splices.emplace_back(band_, story().replacing(range, std::move(passage)));

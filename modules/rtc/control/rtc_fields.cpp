@@ -95,22 +95,24 @@ bool Control::delete_field() {
     return position && replace({*position, *position + 1}, passage_of({}, current_style(), current_format()));
 }
 
-// A field for which there is no data stays as it is.
+// A field for which there is no data stays as it is. Nothing when that holds for all of the paragraph's.
+std::optional<Paragraph> Control::filled(const Paragraph& paragraph, const FieldData& data_of) {
+    std::optional<Paragraph> result;
+    for (size_t number = 0; number < paragraph.runs.size(); number++) {
+        const Run& run = paragraph.runs[number];
+        if (const std::optional<std::u16string> data = run.field() ? data_of(*run.field()) : std::nullopt)
+            (result ? *result : result.emplace(paragraph)).runs[number] =
+                Run(Field{run.field()->name, *data}, run.style);
+    }
+    return result;
+}
+
 Control::Step Control::filling_fields(const FieldData& data_of) const {
     Step step = {{}, band_, selection()};
     for (const RtcBand band : BANDS) {
         for (size_t index = 0; index < stories_[band].paragraph_count(); index++) {
-            const Paragraph& paragraph = stories_[band].paragraph(index);
-            std::optional<Paragraph> filled;
-            for (size_t number = 0; number < paragraph.runs.size(); number++) {
-                const Run& run = paragraph.runs[number];
-                if (const std::optional<std::u16string> data =
-                        run.field() ? data_of(*run.field()) : std::nullopt)
-                    (filled ? *filled : filled.emplace(paragraph)).runs[number] =
-                        Run(Field{run.field()->name, *data}, run.style);
-            }
-            if (filled)
-                step.splices.emplace_back(band, Splice{index, 1, {std::move(*filled)}});
+            if (std::optional<Paragraph> paragraph = filled(stories_[band].paragraph(index), data_of))
+                step.splices.emplace_back(band, Splice{index, 1, {std::move(*paragraph)}});
         }
     }
     return step;
@@ -142,6 +144,21 @@ bool Control::show_row(int32_t row) {
     apply(filling_fields([&](const Field& field) { return item_text(rows_, row, field.name); }));
     history_.clear();
     return true;
+}
+
+// What comes into a document that shows a row has that row's data, and not what it had elsewhere. But a
+// script may have given the document's fields of that name other data, which they share.
+void Control::fill_from_row(Passage& passage) const {
+    const auto data_of = [&](const Field& field) -> std::optional<std::u16string> {
+        if (row_ < 1 || row_ > ask_rows(rbpos::row_count, rows_))
+            return std::nullopt;
+        const Field* known = field_named(field.name);
+        return known ? known->data : item_text(rows_, row_, field.name);
+    };
+    for (Paragraph& paragraph : passage) {
+        if (std::optional<Paragraph> result = rows_ ? filled(paragraph, data_of) : std::nullopt)
+            paragraph = std::move(*result);
+    }
 }
 
 } // namespace rtc
