@@ -158,6 +158,21 @@ TEST_F(Drawing, AWrappedTextIsCutToTheHeight) {
     EXPECT_GT(ink_of(u"iiiiiiii iiiiiiii iiiiiiii", 2 * line), whole);
 }
 
+// Wide letters come first, then those that take no room, so that the part in reach has to be looked for.
+TEST_F(Drawing, ATextAsLongAsABookIsCutLikeItsBeginning) {
+    constexpr size_t BOOK = 3'000'000;
+    const std::u16string beginning =
+        u"ab cd\u0301" + std::u16string(3000, u'\u0301') + u" ef gh ij kl mn op qr";
+    for (const uint32_t format : {uint32_t{DT_CELL}, DT_WORDBREAK | DT_END_ELLIPSIS}) {
+        clear();
+        ws_draw_text(dc, beginning, ALL, format);
+        const WsSurface expected = paper.surface();
+        clear();
+        ws_draw_text(dc, beginning + std::u16string(BOOK, u'x'), ALL, format);
+        EXPECT_TRUE(paper.surface() == expected) << format;
+    }
+}
+
 TEST_F(Drawing, AsMuchIsCutInBothDirectionsOfReading) {
     ws_draw_text(dc, u"1. mmmm", ALL, DT_CELL);
     const ptrdiff_t blank = count(WHITE);

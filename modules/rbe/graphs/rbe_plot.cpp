@@ -433,6 +433,34 @@ private:
         }
     }
 
+    static WsPoint middle_of(const Point& point) {
+        return {pixel(point.at.x - 0.5), pixel(point.at.y - 0.5)};
+    }
+
+    // Half a million symbols take many seconds. But where there are so many, most lie beneath others: those
+    // for which a later one of the same look has its middle in the same small square.
+    std::vector<bool> covered_points(int32_t series, std::span<const Point> points) const {
+        constexpr size_t MANY = 10'000;
+        constexpr int32_t SQUARE = 2;
+        std::vector<bool> covered(points.size());
+        if (points.size() <= MANY)
+            return covered;
+        const int32_t width = rect_.width() / SQUARE + 1;
+        std::vector<int32_t> uppermost(size_t(width) * (rect_.height() / SQUARE + 1)); // 0 for none
+        for (size_t index = points.size(); index-- > 0;) {
+            const WsPoint at = middle_of(points[index]);
+            if (!rect_.contains(at))
+                continue;
+            int32_t& item =
+                uppermost[size_t(at.y - rect_.top) / SQUARE * width + (at.x - rect_.left) / SQUARE];
+            const Look look = graph_.look(series, points[index].item);
+            covered[index] = item && !look.transparency && graph_.look(series, item) == look;
+            if (!covered[index])
+                item = points[index].item;
+        }
+        return covered;
+    }
+
     // The symbols of a crowded line are left out, but for a point that stands alone.
     void draw_points(int32_t series) {
         constexpr int32_t REACH = 5, CROWDED = 14;
@@ -441,15 +469,16 @@ private:
         if (is_line)
             draw_line(series, points);
         const double radius = is_line ? SYMBOL_RADIUS : SYMBOL_RADIUS + 1;
+        const std::vector<bool> covered = covered_points(series, points);
         const auto has_symbol = [&](size_t index) {
             const bool is_alone =
                 !points[index].follows && (index + 1 == points.size() || !points[index + 1].follows);
-            return !is_line || is_alone || slot_width() >= CROWDED;
+            return !covered[index] && (!is_line || is_alone || slot_width() >= CROWDED);
         };
         const auto for_each_in_sight = [&](auto draw) {
             for (size_t index = 0; index < points.size(); ++index) {
                 const WsPathPoint exact = points[index].at;
-                const WsPoint at = {pixel(exact.x - 0.5), pixel(exact.y - 0.5)};
+                const WsPoint at = middle_of(points[index]);
                 if (rect_.contains(at))
                     draw(at, exact, points[index].item, has_symbol(index));
             }

@@ -5,15 +5,30 @@
 #include "ws/controls/lists/ws_list_control.h"
 #include "ws/controls/text/ws_edit.h"
 #include "ws/ws_border.h"
+#include "ws/ws_clipboard.h"
 
 namespace rbe {
 namespace {
 
 constexpr uint32_t READING_STYLES = WS_EX_RIGHT | WS_EX_RTLREADING | WS_EX_LEFTSCROLLBAR;
 
+// A cell's text can have several lines, also where it shows them in one. So it takes all that was copied, and
+// not only the first line, as an edit of one line does. Spreadsheets copy a line end behind the last one.
+Text pasted_lines() {
+    Text text = ws_clipboard_text();
+    if (text.ends_with(u'\n'))
+        text.pop_back();
+    if (text.ends_with(u'\r'))
+        text.pop_back();
+    return text;
+}
+
 intptr_t plain_edit(WsWindow edit, uint32_t number, uintptr_t wparam, intptr_t lparam) {
     static const WsWindowProc procedure = ws_find_class(WS_EDIT_CLASS)->procedure;
-    return procedure(edit, number, wparam, lparam);
+    if (number != WM_PASTE || ws_style(edit) & ES_MULTILINE)
+        return procedure(edit, number, wparam, lparam);
+    const Text text = pasted_lines();
+    return text.empty() || procedure(edit, EM_REPLACESEL, true, ws_address(text.c_str()));
 }
 
 intptr_t editor_procedure(WsWindow edit, uint32_t number, uintptr_t wparam, intptr_t lparam) {

@@ -25,7 +25,8 @@ namespace {
 
 // clang-format off
 #define PARSER_FUNCTIONS(X) \
-    X(xmlCtxtReadMemory) X(xmlDocGetRootElement) X(xmlFreeDoc) X(xmlFreeParserCtxt) X(xmlFreeTextReader) \
+    X(xmlAddEncodingAlias) X(xmlCtxtReadMemory) X(xmlDocGetRootElement) X(xmlFreeDoc) \
+    X(xmlFreeParserCtxt) X(xmlFreeTextReader) \
     X(xmlFreeValidCtxt) X(xmlGetExternalEntityLoader) X(xmlHasNsProp) X(xmlInitParser) \
     X(xmlNewInputFromFile) X(xmlNewParserCtxt) X(xmlNewValidCtxt) X(xmlReaderForMemory) \
     X(xmlSchemaFreeValidCtxt) X(xmlSchemaNewValidCtxt) X(xmlSchemaValidateDoc) \
@@ -43,6 +44,13 @@ struct Parser {
 
 xmlParserInput* load_entity(const char* url, const char* id, xmlParserCtxt* context);
 
+// Programs give these names to what they write with all letters of their code pages. The encodings that
+// really have the names refuse some of them, as ① and 髙, and read others differently, as ～.
+constexpr struct {
+    const char *name, *meant;
+} MEANT_ENCODINGS[] = {
+    {"SHIFT_JIS", "CP932"}, {"SHIFT-JIS", "CP932"}, {"SJIS", "CP932"}, {"EUC-JP", "EUC-JP-MS"}};
+
 std::optional<Parser> load_parser() {
     OsModule* module = os_library_load(LIBXML_VERSION < 21400 ? u"libxml2.so.2" : u"libxml2.so.16", "XML");
     if (!module)
@@ -54,6 +62,8 @@ std::optional<Parser> load_parser() {
     PARSER_FUNCTIONS(FIND)
 #undef FIND
     parser.xmlInitParser();
+    for (const auto& encoding : MEANT_ENCODINGS)
+        parser.xmlAddEncodingAlias(encoding.meant, encoding.name);
     parser.foreign_loader = parser.xmlGetExternalEntityLoader();
     parser.xmlSetExternalEntityLoader(load_entity);
     return parser;

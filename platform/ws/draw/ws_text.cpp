@@ -77,6 +77,27 @@ void add_first_lines(std::vector<Paragraph>& paragraphs, WsFont font, const Labe
         cut_to_fit(font, rest, {font, rest.text, unwrapped}, unwrapped, options.wrap_width, true));
 }
 
+size_t lines_within(int32_t height, const WsTextLayout& layout) {
+    return static_cast<size_t>(std::max(height / std::max(layout.line_height(), 1), 1));
+}
+
+// Of a paragraph that will be cut, what comes long after the last character in sight needs no layout: for a
+// text as long as a book that would take a second at each painting. Here the last line that is laid out may
+// differ from that of the whole paragraph, so that it has to lie behind those in sight.
+std::u16string_view part_in_reach(WsFont font, std::u16string_view paragraph, uint32_t format,
+                                  const WsLayoutOptions& options, WsSize room) {
+    constexpr size_t SHORT = 2000;
+    constexpr size_t GROWTH = 4;
+    for (size_t length = SHORT; length < paragraph.size(); length *= GROWTH) {
+        const std::u16string_view part = paragraph.substr(0, length);
+        const WsTextLayout layout(font, label_of(part, format).text, options);
+        if (options.wrap_width ? layout.lines().size() > lines_within(room.height, layout) + 1
+                               : layout.size().width > room.width)
+            return part;
+    }
+    return paragraph;
+}
+
 // With an ellipsis a wrapped text has no more lines than there is room for, but one at least.
 std::vector<Paragraph> set_text(WsFont font, std::u16string_view text, uint32_t format, WsSize room) {
     const bool wraps = (format & DT_WORDBREAK) && !(format & DT_SINGLELINE);
@@ -86,12 +107,13 @@ std::vector<Paragraph> set_text(WsFont font, std::u16string_view text, uint32_t 
     std::vector<Paragraph> paragraphs;
     int32_t height_left = room.height;
     do {
-        const Label label =
-            label_of(format & DT_SINGLELINE ? std::exchange(text, {}) : take_line(text), format);
+        std::u16string_view paragraph = format & DT_SINGLELINE ? std::exchange(text, {}) : take_line(text);
+        if (is_cut)
+            paragraph = part_in_reach(font, paragraph, format, options, {room.width, height_left});
+        const Label label = label_of(paragraph, format);
         const WsTextLayout layout(font, label.text, options);
         if (is_cut && wraps) {
-            const auto fitting =
-                static_cast<size_t>(std::max(height_left / std::max(layout.line_height(), 1), 1));
+            const size_t fitting = lines_within(height_left, layout);
             const size_t count = layout.lines().size();
             if (count > fitting || (count == fitting && !text.empty())) {
                 add_first_lines(paragraphs, font, label, layout, options, fitting);
