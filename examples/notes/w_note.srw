@@ -89,14 +89,18 @@ return 1
 end event
 
 // When the user logs out, nobody answers that question and the window closes all the same: so the note is saved,
-// a new one in the working folder.
+// a new one in the user's home, since the working folder may be one in which he can't write.
 event close;
+contextkeyword keyword
+string home[]
 long number
 
 if contents() = stored or is_unwanted then return
+GetContextService("Keyword", keyword)
+if keyword.GetContextKeywords("HOME", home) < 1 then home[1] = GetCurrentDirectory()
 do while path = ""
     number++
-    path = GetCurrentDirectory() + "/Unsaved note " + String(number) + ".note"
+    path = home[1] + "/Unsaved note " + String(number) + ".note"
     if FileExists(path) then path = ""
 loop
 save()

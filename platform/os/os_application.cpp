@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::mutex lock;                               // for what follows; nothing else is locked under it
+std::recursive_mutex lock; // for what follows; a path with a drive may ask for the first folder under it
 std::map<std::string, std::string> kept_files; // by name; empty for a name that has meant no file yet
 fs::path first_folder;   // the working folder before the application's first change of it
 fs::path entered_folder; // the one after its last change
@@ -114,4 +114,8 @@ bool os_change_working_folder(const std::string& folder) {
 std::string os_first_folder() {
     const std::scoped_lock guard(lock);
     return has_moved() ? first_folder : working_folder();
+}
+
+std::string os_from_first_folder(const std::string& path) {
+    return os_is_rooted(path) ? fs::path(path) : os_first_folder() / fs::path(path);
 }

@@ -35,3 +35,7 @@ bool os_change_working_folder(const std::string& folder);
 
 // The working folder as it was before those changes: the one from which the user has started the application.
 std::string os_first_folder();
+
+// What a variable of the environment or a setting names without a root lies in that folder, wherever the
+// application works now.
+std::string os_from_first_folder(const std::string& path);

@@ -1,6 +1,7 @@
 #include "os/os_path.h"
 
 #include "kx_settings.h"
+#include "os/os_application.h"
 #include "os/os_module.h"
 #include "os/os_process.h"
 
@@ -36,7 +37,7 @@ std::string without_drive(const std::string& path) {
     const char drive = upper(path[0]);
     const std::string folder =
         os_environment(settings::drive + std::string(1, drive)).value_or(drive == 'C' ? "/" : "");
-    return folder.empty() ? "" : fs::path(folder) / fs::path(path.substr(2)).relative_path();
+    return folder.empty() ? "" : os_from_first_folder(folder) / fs::path(path.substr(2)).relative_path();
 }
 
 // --- What lies in a folder ---------------------------------------------------------------------------------

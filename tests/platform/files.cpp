@@ -1,4 +1,6 @@
 // Files and settings between processes.
+#include "os/os_application.h"
+#include "os/os_path.h"
 #include "shr/files/shr_file.h"
 #include "shr/files/shr_profile.h"
 #include "shr/files/shr_settings.h"
@@ -399,6 +401,26 @@ TEST_F(Files, SettingsAreReadAsTheyAreNow) {
     EXPECT_EQ(now(), u"2");
     std::ofstream("store/settings", std::ios::app) << "no setting\n";
     EXPECT_EQ(now(), u"none");
+}
+
+// The dialogs for files change the working folder at any time.
+TEST_F(Files, WhatTheEnvironmentNamesStaysWhereTheApplicationBegan) {
+    fs::create_directories("data/elsewhere");
+    std::ofstream("data/list") << "x";
+    const fs::path first = fs::current_path();
+    setenv("KX_SETTINGS", "own", true);
+    setenv("KX_DRIVE_E", "data", true);
+    const auto set = [](const char* text) {
+        return shr_settings_set(u"root\\key", u"name", {ShrSettingType::Text, text});
+    };
+    EXPECT_TRUE(set("1"));
+    ASSERT_TRUE(os_change_working_folder("data/elsewhere"));
+    EXPECT_EQ(shr_settings_text(u"root\\key", u"name"), u"1");
+    EXPECT_TRUE(set("2"));
+    EXPECT_TRUE(fs::is_empty("."));
+    EXPECT_EQ(os_full_path("E:\\LIST"), first / "data/list");
+    EXPECT_EQ(os_application_file("E:list"), first / "data/list");
+    unsetenv("KX_DRIVE_E");
 }
 
 } // namespace

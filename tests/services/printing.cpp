@@ -432,6 +432,21 @@ TEST_F(Printing, AFullDiskIsAFailureAndLeavesNoFile) {
     EXPECT_EQ(Command("ls *.pdf 2>/dev/null").rest(), "");
 }
 
+// The dialogs for files change the working folder, and a script learns of a failure only that there was one.
+TEST_F(Printing, ASettingWithoutARootMeansAFolderWhereTheApplicationBegan) {
+    build("app", R"(long job
+        RegistrySet("Printing", "Folder", "bills")
+        ChangeDirectory("/")
+        job = PrintOpen("bill")
+        Print(job, "text")
+        say(PrintClose(job)))");
+    EXPECT_EQ(run("./app"), "-1");
+    EXPECT_NE(read("errors").find(std::filesystem::absolute("bills")), std::string::npos) << read("errors");
+    std::filesystem::create_directory("bills");
+    EXPECT_EQ(run("./app"), "1");
+    EXPECT_TRUE(std::filesystem::exists("bills/bill.pdf"));
+}
+
 // --- Printers ----------------------------------------------------------------------------------------------
 
 class Spooler : public Printing {

@@ -44,7 +44,9 @@ TEST(Notes, AreTypedAndSavedOnADesktop) {
 TEST(Notes, AreKeptWhenTheirUserLogsOutWithoutAnAnswer) {
     const WorkingFolder folder;
     ASSERT_NO_FATAL_FAILURE(build());
-    std::ofstream("Unsaved note 1.note") << "older";
+    std::filesystem::create_directory("home");
+    setenv("HOME", std::filesystem::absolute("home").c_str(), true);
+    std::ofstream("home/Unsaved note 1.note") << "older";
 
     VirtualDesktop desktop;
     ChildProcess notes({"./notes"});
@@ -55,8 +57,8 @@ TEST(Notes, AreKeptWhenTheirUserLogsOutWithoutAnAnswer) {
     desktop.end_server();
 
     EXPECT_EQ(notes.finish().first, 0);
-    EXPECT_EQ(contents("Unsaved note 1.note"), "older");
-    EXPECT_EQ(contents("Unsaved note 2.note"), "Tea\nHome\nfalse\nfalse\n");
+    EXPECT_EQ(contents("home/Unsaved note 1.note"), "older");
+    EXPECT_EQ(contents("home/Unsaved note 2.note"), "Tea\nHome\nfalse\nfalse\n");
 }
 
 } // namespace

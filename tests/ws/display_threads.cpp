@@ -138,6 +138,20 @@ TEST(Depths, AScreenWithFewerColoursShowsTheNearestOnes) {
     EXPECT_TRUE(eventually([&] { return desktop.bits_at({200, 150}) == NEAREST; }));
 }
 
+// It has one table of colours at a time, which nobody exchanges without a window manager.
+TEST(Depths, AnOldScreenHasTheColoursOfAllWindows) {
+    VirtualDesktop desktop(8);
+    Events events;
+    const std::unique_ptr<WsDisplay> display = ws_graphics()->open_desktop(events);
+    ASSERT_TRUE(display);
+    display->show(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"});
+    display->show(SECOND, {.rect = {400, 100, 600, 200}, .title = u"second"});
+    for (const std::string title : {"first", "second"}) {
+        desktop.with_window(title, "getwindowname");
+        EXPECT_NE(desktop.shell("xwininfo -name " + title).find("(installed)"), std::string::npos) << title;
+    }
+}
+
 TEST_F(Display, FollowsTheDensityOfTheDesktopsSettings) {
     EXPECT_TRUE(display->scale().is_one());
     for (const auto& [setting, factor] :

@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
 namespace {
@@ -72,6 +73,19 @@ TEST_F(WithoutDisplay, WindowsPaintForNobodyAndPrint) {
         return is_unseen && ws_get_pixel(picture.dc(), {89, 19}) == ws_color(COLOR_WINDOW);
     };
     EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true), "");
+}
+
+// Boxes in place of letters tell nobody what is missing.
+TEST_F(WithoutDisplay, TextsWithoutAFontWarnOnce) {
+    const auto run = [] {
+        const std::filesystem::path usual = std::getenv("FONTCONFIG_FILE");
+        setenv("FONTCONFIG_FILE", (usual.parent_path() / "no_fonts.conf").c_str(), true);
+        const WsOffscreen picture({90, 20});
+        for (const char16_t* text : {u"one", u"two"})
+            WsPainter(picture.dc()).text(text, {0, 0, 90, 20}, ws_rgb(0, 0, 0), 0);
+        return true;
+    };
+    EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true), "^There are no fonts[^\n]*\n$");
 }
 
 } // namespace

@@ -66,6 +66,11 @@ public:
     void* find_entry_point(const char* program_name) {
         std::error_code error;
         const fs::path program = fs::read_symlink("/proc/self/exe", error);
+        if (error) { // as in a changed root folder
+            std::fprintf(stderr, "%s: /proc has to be mounted, since the engine reads the program by it\n",
+                         program_name);
+            return nullptr;
+        }
         if (looks_in(program.parent_path()) || looks_at_builder(program) || looks_in(KX_INSTALLED_ENGINE))
             return load(program_name);
         std::fprintf(stderr, "%s: the engine %s %s. Install it, or put it beside the program. Looked in:%s\n",

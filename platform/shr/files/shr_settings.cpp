@@ -3,6 +3,7 @@
 #include "shr/files/shr_settings.h"
 
 #include "kx_settings.h"
+#include "os/os_application.h"
 #include "os/os_file.h"
 #include "os/os_process.h"
 #include "shr/text/shr_encoding.h"
@@ -152,7 +153,7 @@ std::filesystem::path store_path() {
                                                           {settings::home, "/.config/kx/settings"}};
     for (const auto& [variable, rest] : PLACES) {
         if (const std::string start = os_environment(variable).value_or(""); !start.empty())
-            return start + rest;
+            return os_from_first_folder(start + rest);
     }
     return {};
 }

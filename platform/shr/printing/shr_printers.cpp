@@ -11,6 +11,7 @@
 #include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_form.h"
 
+#include <cstdio>
 #include <filesystem>
 #include <numeric>
 
@@ -169,19 +170,27 @@ std::string free_path(const std::string& stem) {
     return path_of(free);
 }
 
-bool store_file(std::u16string_view document, std::string_view bytes) {
-    const std::u16string folder =
-        shr_settings_text(settings::print_folder.place, settings::print_folder.name).value_or(u"");
-    const std::filesystem::path place = folder.empty() ? os_first_folder() : shr_to_utf8(folder);
+bool store_in(const std::filesystem::path& folder, std::u16string_view document, std::string_view bytes) {
     OsError error;
     do { // Another program may take the name first.
         OsDraft draft;
-        if (draft.begin(free_path(place / file_stem(document))) != OsError::None ||
+        if (draft.begin(free_path(folder / file_stem(document))) != OsError::None ||
             draft.write(bytes) != OsError::None)
             return false;
         error = draft.publish(false);
     } while (error == OsError::Exists);
     return error == OsError::None;
+}
+
+bool store_file(std::u16string_view document, std::string_view bytes) {
+    const std::u16string folder =
+        shr_settings_text(settings::print_folder.place, settings::print_folder.name).value_or(u"");
+    const std::filesystem::path place = os_from_first_folder(shr_to_utf8(folder));
+    if (store_in(place, document, bytes))
+        return true;
+    // The script learns only that nothing was printed.
+    std::fprintf(stderr, "A printed document can't be stored in the folder \"%s\".\n", place.c_str());
+    return false;
 }
 
 } // namespace

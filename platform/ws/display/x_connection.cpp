@@ -76,7 +76,8 @@ std::unique_ptr<XConnection> XConnection::open() {
 // Xlib's own handlers would end the process. A refused request is an everyday thing, since other programs'
 // windows go when they like.
 XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
-    : display(opened), root(DefaultRootWindow(opened)), visual(true_color) {
+    : display(opened), root(DefaultRootWindow(opened)), visual(true_color),
+      colors(XCreateColormap(opened, root, true_color.visual, AllocNone)) {
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](Display*) { return 0; });
     XSetIOErrorExitHandler(

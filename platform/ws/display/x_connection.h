@@ -25,6 +25,7 @@ public:
     Display* const display;
     const Window root;
     const XVisualInfo visual;
+    const Colormap colors; // of all windows, since an old screen shows those of one map at a time
 
     bool lost = false;             // Xlib's calls then do nothing.
     Time input_time = CurrentTime; // of the user's last key or button

@@ -147,4 +147,6 @@ void XSession::learn_facts() {
     const bool has_manager = root.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
     known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")), screen.size(), free.empty() ? screen : free,
              has_manager, x.manager_offers("_NET_WM_MOVERESIZE")};
+    if (!has_manager)
+        XInstallColormap(x.display, x.colors); // Nobody else does it then.
 }

@@ -79,13 +79,11 @@ void translate(WsSurface& pixels, const XVisualInfo& visual) {
 
 XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsDisplayWindow& state,
                        Window owner)
-    : handle(layer_handle), x(connection), shown(state),
-      colors(XCreateColormap(x.display, x.root, x.visual.visual, AllocNone)),
-      actual(representable(state.rect)) {
+    : handle(layer_handle), x(connection), shown(state), actual(representable(state.rect)) {
     // Without a background, and with its pixels kept on resizing, the window never flashes.
     XSetWindowAttributes attributes = {};
     attributes.bit_gravity = NorthWestGravity;
-    attributes.colormap = colors;
+    attributes.colormap = x.colors;
     attributes.override_redirect = !is_managed();
     attributes.event_mask = ExposureMask | StructureNotifyMask;
     if (state.role != WsDisplayRole::Overlay)
@@ -109,7 +107,6 @@ XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsD
 XTopWindow::~XTopWindow() {
     XFreeGC(x.display, context);
     XDestroyWindow(x.display, window);
-    XFreeColormap(x.display, colors);
 }
 
 // Tells the window manager all that it wants to know before the window comes.

@@ -47,7 +47,6 @@ private:
 
     XConnection& x;
     WsDisplayWindow shown; // as the layer last said
-    Colormap colors;
     Window window;
     GC context;
     bool viewable = false;

@@ -85,6 +85,11 @@ std::string_view stand_in(uint8_t pitch_and_family) {
 
 } // namespace
 
+bool any_font_is_installed() {
+    const FcFontSet* fonts = FcConfigGetFonts(nullptr, FcSetSystem); // Fontconfig keeps it.
+    return fonts && fonts->nfont > 0;
+}
+
 std::string families_for(const WsLogFont& description) {
     if (const KnownFace* known = known_face(description.face()))
         return std::string(known->families);

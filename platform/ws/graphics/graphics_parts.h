@@ -39,6 +39,7 @@ Cairo open_page(WsDocument& document, int32_t density);
 
 // --- graphics_faces.cpp ------------------------------------------------------------------------------------
 
+bool any_font_is_installed();
 // The list of families, as Pango takes it, that stands for the description's face.
 std::string families_for(const WsLogFont& description);
 bool face_serves_charset(std::u16string_view face, uint8_t charset);

@@ -4,6 +4,7 @@
 #include "ws/graphics/graphics_unicode.h"
 
 #include <cmath>
+#include <cstdio>
 #include <pango/pangocairo.h>
 
 namespace {
@@ -25,9 +26,16 @@ PangoContext* make_context(PangoFontMap* fonts, PangoDirection direction) {
     return context;
 }
 
+// Pango shows boxes in place of letters then, which tell nobody what to do.
+PangoFontMap* make_font_map() {
+    if (!any_font_is_installed())
+        std::fputs("There are no fonts, so texts can't be read.\n", stderr);
+    return pango_cairo_font_map_new();
+}
+
 // The contexts and their font map last as long as the process.
 PangoContext* text_context(bool right_to_left = false) {
-    static PangoFontMap* const fonts = pango_cairo_font_map_new();
+    static PangoFontMap* const fonts = make_font_map();
     static PangoContext* const contexts[] = {make_context(fonts, PANGO_DIRECTION_LTR),
                                              make_context(fonts, PANGO_DIRECTION_RTL)};
     return contexts[right_to_left];
