@@ -1,5 +1,8 @@
 #include "shr/values/shr_datetime.h"
 
+#include "shr/values/shr_local_time.h"
+#include "support/time_zone.h"
+
 #include <array>
 #include <chrono>
 #include <cstring>
@@ -121,4 +124,15 @@ TEST(Dates, NowIsNow) {
         int64_t{86400} * shr_date_days_between(expected, now) + shr_time_seconds_between(expected, now);
     EXPECT_GE(passed, 0);
     EXPECT_LE(passed, 60);
+}
+
+// A program that runs for weeks goes with its computer into another one.
+TEST(Dates, FollowTheTimeZone) {
+    const TimeZone start("UTC0");
+    EXPECT_EQ(shr_datetime_local(0).hour, 0);
+    {
+        const TimeZone east("JST-9");
+        EXPECT_EQ(shr_datetime_local(0).hour, 9);
+    }
+    EXPECT_EQ(shr_datetime_local(0).hour, 0);
 }

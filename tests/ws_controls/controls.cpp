@@ -1,6 +1,8 @@
 // Buttons, tips and message boxes, and what holds for all the standard controls.
+#include "support/time_zone.h"
 #include "support/window_test.h"
 #include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/dates/ws_calendar.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
 #include "ws/controls/text/ws_edit_mask.h"
@@ -72,6 +74,21 @@ TEST_F(Controls, LettersMakeAWordByWhenTheyWereTyped) {
     wait(LONG_MS);
     type(u"i");
     EXPECT_EQ(ws_send(list, LB_GETCURSEL), 3);
+}
+
+// Two places that are a day apart stand for the two sides of midnight.
+TEST_F(Controls, AnUntouchedCalendarGoesWithTheDays) {
+    constexpr uint32_t LONGEST_DELAY_MS = 60'000;
+    const TimeZone yesterday("WEST12");
+    add(WS_CALENDAR_CLASS, {10, 10, 310, 260});
+    const WsSurface before = door.screen();
+    const TimeZone today("EAST-12");
+    wait(LONGEST_DELAY_MS);
+    const WsSurface after = door.screen();
+    EXPECT_FALSE(std::ranges::equal(before.pixels(), after.pixels()));
+    ws_redraw_window(form(), RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
+    settle();
+    EXPECT_TRUE(std::ranges::equal(after.pixels(), door.screen().pixels()));
 }
 
 // It has no background of its own, so its parent's shows.

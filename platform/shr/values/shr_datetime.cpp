@@ -65,6 +65,7 @@ uint32_t shr_date_day_of_week(const ShrDateTime& date) {
 ShrDateTime shr_datetime_local(int64_t seconds_since_1970, uint32_t microsecond) {
     const time_t second = seconds_since_1970;
     tm local = {};
+    tzset(); // localtime_r would stay in the time zone that the process has met first
     localtime_r(&second, &local);
     return shr_datetime_set(local.tm_year + 1900, static_cast<uint32_t>(local.tm_mon + 1),
                             static_cast<uint32_t>(local.tm_mday), static_cast<uint32_t>(local.tm_hour),

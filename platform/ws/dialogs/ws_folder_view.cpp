@@ -2,6 +2,7 @@
 
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
+#include "shr/values/shr_local_time.h"
 #include "ws/controls/dates/ws_days.h"
 #include "ws/controls/views/ws_list_view.h"
 #include "ws/draw/ws_painter.h"
@@ -65,16 +66,14 @@ bool matches(const std::string& patterns, const std::string& name) {
 
 std::u16string detail(const fs::path& path, int32_t column) {
     struct stat status;
-    tm local;
-    if (stat(path.c_str(), &status) != 0 || !localtime_r(&status.st_mtime, &local))
+    if (stat(path.c_str(), &status) != 0)
         return {};
     if (column == SIZE)
         return S_ISDIR(status.st_mode)
                    ? u""
                    : shr_from_utf8(std::to_string((status.st_size + KILOBYTE - 1) / KILOBYTE) + " KB");
-    const ShrDateTime time = shr_datetime_set(local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
-                                              local.tm_hour, local.tm_min, 0, 0);
-    return ws_show_time(shr_text(ShrText::FileTime), ws_system_time(time));
+    const ShrDateTime changed = shr_datetime_local(status.st_mtime);
+    return ws_show_time(shr_text(ShrText::FileTime), ws_system_time(changed));
 }
 
 } // namespace

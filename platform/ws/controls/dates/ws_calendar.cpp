@@ -1,6 +1,7 @@
 #include "ws/controls/dates/ws_calendar.h"
 
 #include "shr/text/shr_texts.h"
+#include "ws/controls/common/ws_scrolled_control.h"
 #include "ws/controls/dates/ws_days.h"
 #include "ws/ws_control.h"
 
@@ -19,6 +20,8 @@ constexpr int32_t MARGIN = 4;
 constexpr WsSize CELL_PADDING = {12, 5};
 constexpr int32_t TITLE_PADDING = 12;
 constexpr int32_t DEFAULT_MAX_SELECTION = 7;
+constexpr uint32_t DAY_TIMER = WS_FIRST_CONTROL_TIMER;
+constexpr uint32_t DAY_CHECK_MS = 60'000; // The clock can be set, so the time until midnight tells nothing.
 constexpr std::array<WsColorIndex, WS_CALENDAR_COLORS> THEME = {
     COLOR_WINDOW, COLOR_WINDOWTEXT, COLOR_WINDOW, COLOR_WINDOWTEXT, COLOR_WINDOW, COLOR_GRAYTEXT};
 
@@ -66,6 +69,16 @@ class Calendar : public WsControl {
     };
 
     // --- Messages ------------------------------------------------------------------------------------------
+
+    bool on_create(const WsCreation&) override {
+        ws_timer_set(window(), DAY_TIMER, DAY_CHECK_MS);
+        return true;
+    }
+
+    void on_timer(uint32_t id) override {
+        if (id == DAY_TIMER && painted_today_ != today())
+            invalidate();
+    }
 
     std::optional<intptr_t> on_message(const WsMessage& message) override {
         const auto number = static_cast<int32_t>(message.wparam);
@@ -287,7 +300,7 @@ class Calendar : public WsControl {
         paint_background(painter);
         for (int32_t index = 0; index < places.count; ++index)
             paint_month(painter, places, index, bold);
-        const WsDay now = today();
+        const WsDay now = painted_today_ = today();
         for_each_day(places, [&](WsDay day, const WsRect& rect, bool trailing) {
             painter.set_font(is_bold(day) ? bold.get() : font());
             paint_day(painter, day, rect.inset(1, 0), trailing, day == now);
@@ -453,7 +466,8 @@ class Calendar : public WsControl {
     // While its pop-up has the capture and passes the moves on, the calendar never counts as hovered.
     bool has_left() const { return !ws_client_screen_rect(window()).contains(ws_pointer_position()); }
 
-    std::optional<WsDay> today_;
+    std::optional<WsDay> today_; // that of a script; else the clock's
+    WsDay painted_today_ = today();
     WsDay anchor_ = today(); // The selection lies between this and the next.
     WsDay caret_ = anchor_;
     WsMonth shown_ = ws_month(anchor_); // the first month
