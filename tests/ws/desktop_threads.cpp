@@ -13,9 +13,10 @@ namespace {
 constexpr char16_t CLASS_NAME[] = u"Notes";
 constexpr uint32_t ASK = WM_USER; // lparam: a function to run on the window's thread
 constexpr uint32_t SHOUT = 7;
+constexpr uint32_t WARN = 8;
 constexpr uint16_t FIELD = 1;
 
-// A thread with a window, a menu and a text field. The menu's one command adds an exclamation mark.
+// A thread with a window, a menu and a text field. The menu adds an exclamation mark, or shows a box.
 class Notes {
 public:
     Notes(const char16_t* title, WsPoint at) {
@@ -58,6 +59,7 @@ private:
     void open(const char16_t* title, WsPoint at) {
         ws_register_class({CLASS_NAME, procedure, 0, 0, 0, ws_system_brush(COLOR_BTNFACE)});
         ws_append_menu_item(menu, {SHOUT, u"&Shout"});
+        ws_append_menu_item(menu, {WARN, u"&Warn"});
         ws_append_menu_item(bar, {0, u"&Text", menu});
         window = ws_create_window({.class_name = CLASS_NAME,
                                    .title = title,
@@ -80,6 +82,8 @@ private:
             return (*ws_record<const std::function<bool()>>(lparam))();
         if (number == WM_COMMAND && wparam == SHOUT)
             ws_send(field, WM_CHAR, u'!');
+        if (number == WM_COMMAND && wparam == WARN)
+            ws_message_box(window, u"Take care.", u"Warning", MB_OK);
         if (number == WM_QUERYENDSESSION) // Nobody is there to answer any more.
             answered_yes = ws_message_box(window, u"Save the notes?", u"Notes", MB_YESNO) == IDYES;
         if (number == WM_ENDSESSION)
@@ -137,6 +141,23 @@ TEST(Desktop, TwoThreadsTakeKeysMenusAndTheClipboard) {
         desktop.press("alt+F4");
         EXPECT_TRUE(eventually([&] { return !ws_is_window(right.window); }));
         EXPECT_TRUE(left.comes_to_hold(u"aé漢!"));
+    });
+}
+
+// The desktop passes the focus on only after the box has closed.
+TEST(Desktop, NothingIsLostThatIsTypedWhileABoxCloses) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const Notes notes(u"notes", {50, 50});
+        click_into(desktop, notes);
+        for (int round = 0; round < 12; round++) {
+            desktop.press("alt+t w");
+            EXPECT_TRUE(eventually(
+                [&] { return desktop.shell("xdotool getwindowfocus getwindowname") == "Warning\n"; }));
+            desktop.shell("xdotool key --delay 0 Return type --delay 0 abcdefgh");
+            ASSERT_TRUE(notes.comes_to_hold(u"abcdefgh"));
+            desktop.press("ctrl+a Delete");
+        }
     });
 }
 

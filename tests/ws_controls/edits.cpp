@@ -374,6 +374,27 @@ TEST_F(Edits, ADateTypedOverAnotherTakesAShortYear) {
     EXPECT_EQ(std::get<ShrDateTime>(*shr_editmask_value(edit)).year(), 2014);
 }
 
+TEST_F(Edits, WhoComesBackToAMaskTypesItAnew) {
+    const struct {
+        WsMaskKind kind;
+        const char16_t *mask, *typed, *typed_later, *at_rest;
+    } rows[] = {
+        {WS_MASK_DATE, u"dd.mm.yyyy", u"1/5/24", u"28.02.2006", u"28.02.2006"},
+        {WS_MASK_TIME, u"hh:mm", u"9:05", u"1230", u"12:30"},
+        {WS_MASK_TEXT, u"##-####", u"120001", u"12-0002", u"12-0002"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"12.5", u"7", u"7.00"},
+    };
+    for (const auto& row : rows) {
+        focused_mask({row.mask, row.kind});
+        type(row.typed);
+        ws_set_focus(form());
+        ws_set_focus(edit);
+        type(row.typed_later);
+        ws_set_focus(form());
+        EXPECT_EQ(shr_to_utf8(text()), shr_to_utf8(row.at_rest));
+    }
+}
+
 TEST_F(Edits, APartOfADateMaskIsTypedByItself) {
     const struct {
         WsTextRange selected;

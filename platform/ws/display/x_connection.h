@@ -30,6 +30,7 @@ public:
     bool lost = false;             // Xlib's calls then do nothing.
     Time input_time = CurrentTime; // of the user's last key or button
     Window next_focus = None;      // It is to get the keys as soon as it is on the screen.
+    Window asked_focus = None;     // the last that the desktop was asked to give them
 
     Atom atom(const char* name); // The name is a literal.
 

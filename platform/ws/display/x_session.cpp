@@ -18,6 +18,8 @@ XSession::XSession(std::unique_ptr<XConnection> opened, WsDisplayEvents& events,
 XSession::~XSession() {
     while (!windows.empty())
         hide(windows.begin()->first);
+    for (const Leaving& each : leaving)
+        keyboard.forget(each.window.mapped());
 }
 
 // --- Windows -----------------------------------------------------------------------------------------------
@@ -37,8 +39,25 @@ void XSession::show(WsWindow window, const WsDisplayWindow& state) {
 }
 
 void XSession::hide(WsWindow window) {
-    if (const auto gone = windows.extract(window))
+    constexpr std::chrono::milliseconds LONGEST_STAY(500); // The desktop may refuse to pass the focus on.
+    auto gone = windows.extract(window);
+    if (!gone)
+        return;
+    const Window id = gone.mapped().id();
+    if (keyboard.has_focus(id) && x.asked_focus != None && x.asked_focus != id)
+        leaving.push_back({std::move(gone), XClock::now() + LONGEST_STAY});
+    else
         keyboard.forget(gone.mapped());
+}
+
+void XSession::let_go_of_left() {
+    std::erase_if(leaving, [&](const Leaving& each) {
+        const XTopWindow& window = each.window.mapped();
+        const bool stays = keyboard.has_focus(window.id()) && XClock::now() < each.deadline && !x.lost;
+        if (!stays)
+            keyboard.forget(window);
+        return !stays;
+    });
 }
 
 void XSession::set_cursor(const WsCursorShape& shape) {
@@ -57,6 +76,7 @@ void XSession::work() {
         if (!XFilterEvent(&event, None) && !clipboard.handle_event(event))
             handle_event(event);
     }
+    let_go_of_left();
     mouse.report_leaving();
     if (XClock::now() >= keyboard.deadline())
         keyboard.report_loss();
@@ -72,7 +92,9 @@ void XSession::work() {
 void XSession::wait(int descriptor) {
     if (XPending(x.display) > 0 || x.lost)
         return;
-    const XClock::time_point deadline = std::min(keyboard.deadline(), clipboard.deadline());
+    XClock::time_point deadline = std::min(keyboard.deadline(), clipboard.deadline());
+    for (const Leaving& each : leaving)
+        deadline = std::min(deadline, each.deadline);
     const int64_t ms = std::chrono::ceil<std::chrono::milliseconds>(deadline - XClock::now()).count();
     pollfd sources[] = {{descriptor, POLLIN, 0}, {ConnectionNumber(x.display), POLLIN, 0}};
     poll(sources, std::size(sources), deadline == X_NEVER ? -1 : std::max<int64_t>(ms, 0));
@@ -97,7 +119,7 @@ void XSession::handle_event(XEvent& event) {
     const auto found =
         std::ranges::find(windows, event.xany.window, [](auto& entry) { return entry.second.id(); });
     if (found == windows.end())
-        return;
+        return handle_left_event(event);
     XTopWindow& top = found->second;
     switch (event.type) {
     case KeyPress:
@@ -119,6 +141,17 @@ void XSession::handle_event(XEvent& event) {
         [[fallthrough]];
     default: return top.handle_event(event, layer);
     }
+}
+
+void XSession::handle_left_event(const XEvent& event) {
+    const auto found = std::ranges::find(leaving, event.xany.window,
+                                         [](const Leaving& each) { return each.window.mapped().id(); });
+    if (found == leaving.end())
+        return;
+    if (event.type == KeyPress || event.type == KeyRelease)
+        keyboard.handle_key(event.xkey);
+    else if (event.type == FocusOut)
+        keyboard.handle_focus(event.xfocus, found->window.mapped());
 }
 
 void XSession::handle_root_event(const XEvent& event) {

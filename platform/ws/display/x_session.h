@@ -47,6 +47,15 @@ public:
     void leave_clipboard_behind();
 
 private:
+    // Who types goes on while a window closes. It stays until the desktop has given the focus to the next
+    // one, since nobody would get the keys in between.
+    struct Leaving {
+        std::map<WsWindow, XTopWindow>::node_type window;
+        XClock::time_point deadline;
+    };
+    void let_go_of_left();
+    void handle_left_event(const XEvent& event);
+
     void handle_event(XEvent& event);
     void handle_root_event(const XEvent& event);
     void learn_facts();
@@ -54,5 +63,6 @@ private:
     WsDisplayEvents& layer;
     XPictures& pictures;
     std::map<WsWindow, XTopWindow> windows;
+    std::vector<Leaving> leaving;
     XFacts known;
 };

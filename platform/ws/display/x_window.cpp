@@ -193,6 +193,7 @@ void XTopWindow::update(const WsDisplayWindow& state, Window owner) {
 void XTopWindow::activate() {
     if (!is_managed())
         return;
+    x.asked_focus = window;
     x.next_focus = viewable ? None : window;
     if (!viewable)
         return;

@@ -300,6 +300,9 @@ private:
                 change_to({left.entry, left.caret});
             if (!alive())
                 return;
+            // Behind the places that are filled, a mask would drop what is typed when people come back to it.
+            if (masked() && !is_interruption)
+                select(0, 0);
         }
         WsTextField::on_focus(gained, other);
     }
