@@ -2,6 +2,8 @@
 
 #include "kx_context.h"
 
+#include <algorithm>
+#include <iterator>
 #include <ranges>
 
 // A depth-first walk notes each instance behind all that it leads to; read backwards, that is the order.
@@ -29,10 +31,13 @@ InstancesToEnd::Instances InstancesToEnd::listed(Groups order) const {
     return found;
 }
 
-// Those that nothing before them in the list leads to.
+// Those that nothing older leads to, as they are listed. Where instances refer to each other that is the
+// oldest one: mostly it has made the others, and its destructor event works with them.
 InstancesToEnd::Instances InstancesToEnd::starts(const Instances& listed) {
+    Instances by_age = listed;
+    std::ranges::sort(by_age, {}, &OB_OBJECT_SYSTEM::serial);
     Instances found, reached;
-    for (OB_OBJECT_SYSTEM* start : listed) {
+    for (OB_OBJECT_SYSTEM* start : by_age) {
         if (start->used_)
             continue;
         found.push_back(start);
@@ -46,7 +51,14 @@ InstancesToEnd::Instances InstancesToEnd::starts(const Instances& listed) {
     }
     for (OB_OBJECT_SYSTEM* instance : reached)
         instance->used_ = false;
-    return found;
+
+    for (OB_OBJECT_SYSTEM* start : found)
+        start->used_ = true;
+    Instances in_order;
+    std::ranges::copy_if(listed, std::back_inserter(in_order), &OB_OBJECT_SYSTEM::used_);
+    for (OB_OBJECT_SYSTEM* start : found)
+        start->used_ = false;
+    return in_order;
 }
 
 // It isn't recursive, so lists may have any length.

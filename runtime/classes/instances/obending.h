@@ -7,7 +7,7 @@
 
 // The session's instances that aren't marked as used. They come as their groups list them, but one that
 // refers to another comes before it: its destructor event still has all that it works with. Only where
-// instances refer to each other the first of them has to do without the rule.
+// instances refer to each other one has to do without the rule, and the oldest comes first.
 class InstancesToEnd {
 public:
     enum class Groups { FROM_FIRST, FROM_LAST };

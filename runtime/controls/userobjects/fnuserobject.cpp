@@ -79,6 +79,7 @@ bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl) {
     }
     FN_ActObjRegister(ctl, window->hwnd);
     ctl->openedByScript = true;
+    ctl->state<FN_OPENED_CONTROL>().close = FN_UserObjectClose;
     parent.children.push_back(ctl);
     FN_CtlSubclass(*ctl);
     ws_set_window_id(ctl->hwnd, free_id(parent.hwnd));

@@ -178,6 +178,22 @@ static void hide_for_good(FN_CTLDATA& ctl) {
     FN_FieldUpdate(ctl.context, ctl.instance.get(), fields::graphicobject::visible, 0);
 }
 
+// Where a control's window has gone already, it has had its destructor event too. A page of a tab whose
+// constructor never came gets none, and a DataStore gets it from its class's destroy script.
+static void end_control(FN_CTLDATA& ctl) {
+    if (!ws_is_window(ctl.hwnd) || ctl.is(classes::datastore))
+        return;
+    if (const auto close = ctl.state<FN_OPENED_CONTROL>().close) {
+        close(ctl);
+        return;
+    }
+    const FN_USER_OBJECT_STATE state = ctl.state<FN_USER_OBJECT_STATE>();
+    if (!state.is_tab_page || state.constructed)
+        FN_FireEventTree(ctl.hwnd, events::kxm_destructor);
+    if (ctl.alive())
+        hide_for_good(ctl);
+}
+
 // Nobody could use the window any more, nor find it. It isn't asked, since nothing can keep the object.
 void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance) {
     const FN_CTLREF ctl = FN_ActObjFromInstance(ctx, instance);
@@ -185,7 +201,7 @@ void FN_ObjectEnds(COB_THIS* ctx, OB_OBJECT* instance) {
         return;
     const FN_WNDINFO* info = FN_WindowInfo(*ctl);
     if (!info)
-        return hide_for_good(*ctl);
+        return end_control(*ctl);
     if (info->destroying)
         return;
     withdraw_parameter(*ctl);
