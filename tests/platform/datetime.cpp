@@ -1,6 +1,7 @@
 #include "shr/values/shr_datetime.h"
 
 #include "shr/values/shr_local_time.h"
+#include "support/eventually.h"
 #include "support/time_zone.h"
 
 #include <array>
@@ -130,9 +131,6 @@ TEST(Dates, NowIsNow) {
 TEST(Dates, FollowTheTimeZone) {
     const TimeZone start("UTC0");
     EXPECT_EQ(shr_datetime_local(0).hour, 0);
-    {
-        const TimeZone east("JST-9");
-        EXPECT_EQ(shr_datetime_local(0).hour, 9);
-    }
-    EXPECT_EQ(shr_datetime_local(0).hour, 0);
+    setenv("TZ", "JST-9", true); // Nobody tells the process when the computer's zone changes.
+    EXPECT_TRUE(eventually([] { return shr_datetime_local(0).hour == 9; }));
 }

@@ -3,8 +3,10 @@
 #include "shr/values/shr_local_time.h"
 #include "shr/values/shr_moment_parts.h"
 
+#include <atomic>
 #include <chrono>
 #include <ctime>
+#include <mutex>
 
 using namespace std::chrono;
 
@@ -19,6 +21,19 @@ sys_days day_of(const ShrDateTime& date) {
     const auto first = is_month ? year{date.year()} / month{date.month()}
                                 : year{date.year()} / January + months{date.month_from_0};
     return sys_days{first / 1} + days{date.day - 1};
+}
+
+// localtime_r stays in the time zone that the process has met first. To look whether the computer has got
+// another one takes much longer than all the rest, so that is done once a second.
+void follow_time_zone() {
+    static std::mutex lock;
+    static std::atomic<time_t> last_look = 0;
+    const time_t now = time(nullptr);
+    if (last_look == now)
+        return;
+    const std::scoped_lock guard(lock);
+    tzset();
+    last_look = now;
 }
 
 } // namespace
@@ -65,7 +80,7 @@ uint32_t shr_date_day_of_week(const ShrDateTime& date) {
 ShrDateTime shr_datetime_local(int64_t seconds_since_1970, uint32_t microsecond) {
     const time_t second = seconds_since_1970;
     tm local = {};
-    tzset(); // localtime_r would stay in the time zone that the process has met first
+    follow_time_zone();
     localtime_r(&second, &local);
     return shr_datetime_set(local.tm_year + 1900, static_cast<uint32_t>(local.tm_mon + 1),
                             static_cast<uint32_t>(local.tm_mday), static_cast<uint32_t>(local.tm_hour),
