@@ -33,8 +33,9 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
     X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
     X(sqlite3_set_authorizer) X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) \
-    X(sqlite3_stmt_status) X(sqlite3_table_column_metadata) X(sqlite3_value_blob) X(sqlite3_value_bytes) X(sqlite3_value_double) \
-    X(sqlite3_value_int64) X(sqlite3_value_text) X(sqlite3_value_type) X(sqlite3_vfs_find)
+    X(sqlite3_stmt_status) X(sqlite3_table_column_metadata) X(sqlite3_value_blob) X(sqlite3_value_bytes) \
+    X(sqlite3_value_double) X(sqlite3_value_int64) X(sqlite3_value_text) X(sqlite3_value_type) \
+    X(sqlite3_vfs_find)
 // clang-format on
 
 struct Sqlite {

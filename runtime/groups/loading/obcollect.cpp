@@ -149,14 +149,11 @@ void ob_sweep_allgroup_instances(COB_THIS* ctx) {
     InstancesToEnd unused(ctx, InstancesToEnd::Groups::FROM_FIRST);
     while (OB_OBJECT_SYSTEM* instance = unused.next())
         destroy(ctx, instance, u"Collecting unused instance: %#08lX of class %s");
+    // InstancesToEnd would leave out what keeps its mark until the end of the run.
     for_each_group(ctx, [ctx](OB_GROUP_SLOT* slot, OB_GROUP*) {
         uint32_t index = 0;
-        while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index)) {
-            if (instance->isUsed())
-                instance->clearUsed();
-            else
-                destroy(ctx, instance, u"Collecting unused instance: %#08lX of class %s");
-        }
+        while (OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx, &slot->instances, &index))
+            instance->clearUsed();
     });
 }
 
