@@ -250,7 +250,7 @@ void ob_leave_unread(OB_TYPE_DESCRIPT* type, std::span<const uint8_t> parts) {
 }
 
 bool ob_is_unread(const OB_TYPE_DESCRIPT* type) {
-    return reinterpret_cast<const Slot*>(type)->unread.load(std::memory_order_relaxed);
+    return reinterpret_cast<const Slot*>(type)->unread.load(std::memory_order_acquire);
 }
 
 void ob_read_all_classes(const OB_GROUP* group) {

@@ -11,6 +11,7 @@
 // * unlocked with the last one.  ** and refused all the same; else unlocked.
 #include "classes/instances/obending.h"
 #include "classes/types/obtype.h"
+#include "classes/types/obtypeio.h"
 #include "core/context/obcurent.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
@@ -148,6 +149,8 @@ static void clear_entry_points(const OB_GROUP* group) {
     if (!group->types)
         return;
     for (const OB_TYPE_DESCRIPT* type : ob_own_classes(group)) {
+        if (ob_is_unread(type)) // Another session may just be reading it.
+            continue;
         const uint32_t count = type->proto_entries ? type->class_decl->prototypes : 0;
         for (OB_PROTO_ENTRY& entry : std::span(type->proto_entries, count))
             entry.entry_point.store(nullptr, std::memory_order_relaxed);
