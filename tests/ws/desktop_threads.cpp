@@ -161,6 +161,20 @@ TEST(Desktop, NothingIsLostThatIsTypedWhileABoxCloses) {
     });
 }
 
+// The box has gone before the desktop gives it the keys.
+TEST(Desktop, NothingIsLostThatIsTypedWhileABoxComesAndGoes) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const Notes notes(u"notes", {50, 50});
+        click_into(desktop, notes);
+        for (int round = 0; round < 40; round++) {
+            desktop.shell("xdotool key --delay 0 alt+t w Return type --delay 0 abcdefgh");
+            ASSERT_TRUE(notes.comes_to_hold(u"abcdefgh"));
+            desktop.press("ctrl+a Delete");
+        }
+    });
+}
+
 TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
     in_fresh_process([] {
         VirtualDesktop desktop;

@@ -230,10 +230,11 @@ void XKeyboard::handle_key(XKeyEvent event) {
     }
 }
 
-void XKeyboard::handle_focus(const XFocusChangeEvent& event, const XTopWindow& window) {
+void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window) {
     const bool only_a_grab = event.mode == NotifyGrab || event.mode == NotifyUngrab;
     if (only_a_grab || event.detail == NotifyPointer || event.detail == NotifyInferior)
         return;
+    window.note_focus();
     const XIC context = context_of(window.id());
     if (context)
         (event.type == FocusIn ? XSetICFocus : XUnsetICFocus)(context);

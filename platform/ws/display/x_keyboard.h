@@ -16,7 +16,7 @@ public:
     ~XKeyboard();
 
     void handle_key(XKeyEvent event);
-    void handle_focus(const XFocusChangeEvent& event, const XTopWindow& window);
+    void handle_focus(const XFocusChangeEvent& event, XTopWindow& window);
     bool has_focus(Window window) const { return focused == window; }
     void set_caret(const XTopWindow& window, const WsRect& caret); // on the screen
     void forget(const XTopWindow& window);                         // before it goes

@@ -43,8 +43,9 @@ void XSession::hide(WsWindow window) {
     auto gone = windows.extract(window);
     if (!gone)
         return;
-    const Window id = gone.mapped().id();
-    if (keyboard.has_focus(id) && x.asked_focus != None && x.asked_focus != id)
+    const XTopWindow& top = gone.mapped();
+    const bool gets_keys = keyboard.has_focus(top.id()) || top.awaits_focus();
+    if (gets_keys && x.asked_focus != None && x.asked_focus != top.id())
         leaving.push_back({std::move(gone), XClock::now() + LONGEST_STAY});
     else
         keyboard.forget(gone.mapped());
@@ -53,7 +54,8 @@ void XSession::hide(WsWindow window) {
 void XSession::let_go_of_left() {
     std::erase_if(leaving, [&](const Leaving& each) {
         const XTopWindow& window = each.window.mapped();
-        const bool stays = keyboard.has_focus(window.id()) && XClock::now() < each.deadline && !x.lost;
+        const bool gets_keys = keyboard.has_focus(window.id()) || window.awaits_focus();
+        const bool stays = gets_keys && XClock::now() < each.deadline && !x.lost;
         if (!stays)
             keyboard.forget(window);
         return !stays;
@@ -150,7 +152,7 @@ void XSession::handle_left_event(const XEvent& event) {
         return;
     if (event.type == KeyPress || event.type == KeyRelease)
         keyboard.handle_key(event.xkey);
-    else if (event.type == FocusOut)
+    else if (event.type == FocusIn || event.type == FocusOut)
         keyboard.handle_focus(event.xfocus, found->window.mapped());
 }
 

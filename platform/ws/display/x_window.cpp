@@ -197,6 +197,7 @@ void XTopWindow::activate() {
     x.next_focus = viewable ? None : window;
     if (!viewable)
         return;
+    asked_for_focus = true;
     if (x.manager_offers("_NET_ACTIVE_WINDOW"))
         x.ask_manager(window, "_NET_ACTIVE_WINDOW", {FROM_APPLICATION, x.input_time});
     else

@@ -24,6 +24,8 @@ public:
 
     void raise() { XRaiseWindow(x.display, window); }
     void activate();
+    bool awaits_focus() const { return asked_for_focus; } // The desktop hasn't answered yet.
+    void note_focus() { asked_for_focus = false; }
     void set_icon(const WsSurface& icon);
     void put(WsPoint at, WsSurface pixels);
     void begin_drag(WsHit part, WsPoint pointer);
@@ -51,6 +53,7 @@ private:
     GC context;
     bool viewable = false;
     bool iconic = false; // as the manager last said
+    bool asked_for_focus = false;
 
     // The layer and the desktop each hear late of the other's moves. An echo must not be taken for a new
     // wish, or the two would push the window to and fro.

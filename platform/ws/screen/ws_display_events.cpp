@@ -169,7 +169,10 @@ public:
         shared.desktop_focus = window;
         if (window == shared.awaited_focus)
             shared.awaited_focus = 0;
-        if (window == shared.foreground)
+        // A window may have gone before the desktop gave it the focus, which soon passes to the next one.
+        const WsWindowRecord* record = ws_find_window(window);
+        const bool has_gone = window && !(record && record->has(WS_VISIBLE));
+        if (window == shared.foreground || has_gone)
             return;
         if (queue_of(window) != queue_of(shared.foreground))
             run_in_thread_of(shared.foreground, ws_give_way);
