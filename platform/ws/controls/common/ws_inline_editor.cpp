@@ -41,7 +41,10 @@ intptr_t WsInlineEditor::procedure(WsWindow edit, uint32_t number, uintptr_t wpa
     static const WsWindowProc plain = ws_find_class(WS_EDIT_CLASS)->procedure;
     if (number == WM_GETDLGCODE)
         return DLGC_WANTALLKEYS | DLGC_WANTARROWS | DLGC_WANTCHARS;
-    const bool ends_by_key = number == WM_KEYDOWN && (wparam == VK_RETURN || wparam == VK_ESCAPE);
+    if (number == WM_SYSCHAR) // The letter of another control takes the focus, which accepts the text.
+        return ws_send(ws_parent(edit), number, wparam, lparam);
+    const bool ends_by_key =
+        number == WM_KEYDOWN && (wparam == VK_RETURN || wparam == VK_ESCAPE || wparam == VK_TAB);
     const intptr_t answer = ends_by_key ? 0 : plain(edit, number, wparam, lparam);
     if (!ends_by_key && number != WM_KILLFOCUS)
         return answer;
@@ -49,6 +52,9 @@ intptr_t WsInlineEditor::procedure(WsWindow edit, uint32_t number, uintptr_t wpa
     const auto control = WsControl::of<WsControl>(ws_parent(edit));
     auto* editor = reinterpret_cast<WsInlineEditor*>(ws_property(edit, EDITOR_PROPERTY));
     if (control && editor && editor->edit_ == edit)
-        editor->close(!ends_by_key || wparam == VK_RETURN);
+        editor->close(!ends_by_key || wparam != VK_ESCAPE);
+    const bool leads_on = ends_by_key && wparam == VK_TAB;
+    if (leads_on && control && control->window() == ws_focus()) // A script may have led elsewhere.
+        ws_send(control->window(), number, wparam, lparam);
     return answer;
 }

@@ -1,5 +1,6 @@
 // An edit that lies over a part of a control for a while: an item's label, or the text of a date picker.
-// Enter and the loss of the focus accept what it holds, and Escape cancels.
+// Enter, Tab and the loss of the focus accept what it holds, and Escape cancels. Tab and the letters of other
+// controls lead on from the control.
 #pragma once
 
 #include "ws/ws_control.h"

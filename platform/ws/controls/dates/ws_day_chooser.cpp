@@ -90,6 +90,7 @@ void WsCalendarPopup::tell(News news) const {
 std::optional<WsSystemTime> ws_choose_day(WsWindow field, const WsDayChooser& chooser) {
     using enum WsCalendarPopup::News;
     WsCalendarPopup::News latest = Moved;
+    std::optional<WsSystemTime> marked; // by keys
     const auto popup = WsCalendarPopup::make(field, chooser, [&](auto news) { latest = news; });
     if (!popup)
         return std::nullopt;
@@ -99,15 +100,24 @@ std::optional<WsSystemTime> ws_choose_day(WsWindow field, const WsDayChooser& ch
     const auto takes_key = [&](const WsMessage& message) {
         if (message.number != WM_KEYDOWN)
             return false;
-        if (message.wparam == VK_ESCAPE || message.wparam == VK_F4 || message.wparam == VK_TAB)
+        if (message.wparam == VK_ESCAPE || message.wparam == VK_F4 || message.wparam == VK_TAB) {
             latest = Dismissed;
-        else
-            ws_send(popup->calendar(), WM_KEYDOWN, message.wparam, message.lparam);
+            if (message.wparam == VK_ESCAPE)
+                marked.reset();
+            return true;
+        }
+        const WsSystemTime before = popup->day();
+        ws_send(popup->calendar(), WM_KEYDOWN, message.wparam, message.lparam);
+        if (popup->alive() && popup->day() != before)
+            marked = popup->day();
         return true;
     };
     if (popup->show())
         ws_run_until(is_over, takes_key);
-    const auto day = latest == Chosen && popup->alive() ? std::optional(popup->day()) : std::nullopt;
+    if (latest == Chosen && popup->alive())
+        marked = popup->day();
+    else if (ws_focus() != field)
+        marked.reset(); // Scripts may have read the field since.
     popup->close();
-    return day;
+    return marked;
 }

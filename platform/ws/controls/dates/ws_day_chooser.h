@@ -45,5 +45,6 @@ private:
     Listener listener_;
 };
 
-// Drops one and waits for the outcome. The field may be gone when the call returns.
+// Drops one and waits for the outcome. A day that keys have marked counts too, unless Escape or a change of
+// the focus ends the choice. The field may be gone when the call returns.
 std::optional<WsSystemTime> ws_choose_day(WsWindow field, const WsDayChooser& chooser);
