@@ -1,6 +1,8 @@
 #include "compiler/cm_group.h"
 
+#include "classes/instances/obcreate.h"
 #include "classes/routines/obproto.h"
+#include "classes/routines/obprotoquery.h"
 #include "classes/routines/obroutlist.h"
 #include "classes/routines/obvtable.h"
 #include "classes/sources/obscript.h"
@@ -11,6 +13,7 @@
 #include "compiler/declaring/cm_supply.h"
 #include "compiler/syntax/cm_parser.h"
 #include "groups/loading/obprepare.h"
+#include "h/obhost.h"
 #include "numbers/classes.h"
 
 namespace cm {
@@ -100,6 +103,27 @@ void warn_of_stray_control(Unit& unit, const DeclaredClass& declared) {
         unit.errors.warn(source.at, u"'", source.name, u"' lies in nothing: is 'within' missing?");
 }
 
+// Tells of a control's or window's event that stays silent, since another one has its message. The first one
+// that was scripted has it, from the remotest ancestor down.
+void warn_of_silent_events(Unit& unit, const DeclaredClass& owner) {
+    if (unit.declarations_only || !unit.descends(owner.type, unit.system_class(classes::graphicobject)))
+        return;
+    const OB_CLASS_KEY key = ob_class_key(unit.group->id, owner.type.code);
+    const OB_TYPE_DESCRIPT* type = Unit::descriptor(owner.type);
+    const std::span messages(type->event_map, type->class_decl->event_map_entries);
+    for (const DeclaredScript& script : owner.scripts) {
+        if (!script.prototype.event || !script.script)
+            continue;
+        uint32_t slot;
+        const uint32_t message = ob_get_event_token_id(unit.ctx, key, script.prototype.name.c_str(), &slot);
+        const auto heard = std::ranges::find(messages, message, &OB_EVENT_SLOT::event_id);
+        if (message != OB_NO_ID && heard != messages.end() && heard->slot != slot)
+            unit.errors.warn(script.script->signature.at, u"'", script.prototype.name, u"' never comes: '",
+                             ob_get_routine_name(unit.ctx, key, heard->slot), u"' has its message ",
+                             FN_SysEvtName(message));
+    }
+}
+
 void compile_source(Unit& unit, Source& source) {
     std::vector<DeclaredClass> classes = declare_types(unit, source);
     if (classes.empty())
@@ -124,6 +148,7 @@ void compile_source(Unit& unit, Source& source) {
             else
                 declare_parameters(unit, script.prototype, owner.source->at, routine_of(owner, script));
         }
+        warn_of_silent_events(unit, owner);
     }
     if (!keep_texts(unit, source, classes))
         fail(Fault::Limit, {}, u"there is no memory for the source");

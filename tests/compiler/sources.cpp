@@ -366,6 +366,38 @@ end on
               "doesn't name it\n");
 }
 
+TEST_F(Compiler, WarnsOfEventsWhoseMessageAnotherOneHas) {
+    compile({{u"w.win", R"(global type w from window
+event sized kxm_size
+event pressed kxm_keydown
+event typed kxm_char
+end type
+event sized; end event
+event key; end event
+event typed; end event
+event open; end event
+)"},
+             {u"w_heir.win", R"(global type w_heir from w
+event typed_too kxm_char
+event left kxm_mousemove
+end type
+event sized; end event
+event resize; end event
+event key; end event
+event typed_too; end event
+event left; end event
+)"},
+             {u"n.udo", R"(global type n from nonvisualobject
+event made kxm_constructor
+end type
+event made; end event
+event constructor; end event
+)"}});
+    EXPECT_EQ(errors(), "w_heir.win(6,7): warning 2: 'resize' never comes: 'sized' has its message kxm_size\n"
+                        "w_heir.win(8,7): warning 2: 'typed_too' never comes: 'typed' has its message "
+                        "kxm_char\n");
+}
+
 TEST_F(Compiler, FailsToMakeMachineCodeAndSaysSo) {
     ASSERT_TRUE(ob_cm_bind_compiler_error(ctx));
     EXPECT_EQ(ob_cm_gen_exe_setup(ctx, nullptr), 0u);

@@ -319,7 +319,13 @@ Node Checker::ancestor_script(const Text& name, const Text& event, std::vector<N
 }
 
 Node Checker::accessor_call(Node property, Accessor accessor, std::vector<Node> arguments) {
-    if (property.accessors.size() <= accessor || property.accessors[accessor].empty())
+    const auto has = [&](Accessor which) {
+        return property.accessors.size() > which && !property.accessors[which].empty();
+    };
+    if (!has(accessor) && accessor >= ELEMENT_GETTER && has(GETTER))
+        fail(Fault::Access, property.at, u"'", property.name,
+             u"' is read and written as a whole: assign it to an array first");
+    if (!has(accessor))
         fail(Fault::Access, property.at, u"'", property.name, u"' can't be read from here");
     arguments.insert(arguments.begin(), property.operands.begin() + 1, property.operands.end());
     Request request = {property.accessors[accessor], property.at, {}, std::move(arguments)};

@@ -1,5 +1,6 @@
 #include "compiler/code/cm_routine.h"
 
+#include "classes/instances/obcreate.h"
 #include "compiler/checking/cm_checker.h"
 #include "compiler/code/cm_generator.h"
 #include "compiler/code/cm_sql.h"
@@ -409,20 +410,37 @@ private:
             fail(Fault::Type, at, u"expected a value of type ", unit_.name_of(result), u" after 'return'");
         if (statement.value)
             generator_.push_owned(sized(checker_.value(*statement.value, result), result));
+        const bool has_value = statement.value || push_missing_result();
         leave(false, u"return", at);
-        emit_return(statement.value.has_value());
+        emit_return(has_value);
     }
 
-    // Whoever raises a system event can tell that its script returned nothing.
     bool has_optional_result() const { return prototype_.event && prototype_.result.is(OB_LONG); }
 
-    void return_at_end() {
-        const Type& result = prototype_.result;
-        const bool with_null = !result.is(OB_VOID) && !has_optional_result();
-        if (with_null)
-            generator_.push(make_literal({result.code, {}}, result, {}));
-        emit_return(with_null);
+    // Whoever raises a system event can tell that its script returned nothing.
+    bool is_system_event() {
+        Type type = prototype_.owner;
+        uint32_t slot;
+        if (ob_get_event_token_id(unit_.ctx, ob_class_key(unit_.group->id, type.code),
+                                  prototype_.name.c_str(), &slot) != OB_NO_ID)
+            return true;
+        while (type.group != unit_.ctx->sys_group)
+            type = *unit_.ancestor_of(type);
+        return unit_.find_event(type, prototype_.name).has_value();
     }
+
+    // For a script that returns without one. Of the events that only scripts call it is 0, also for a caller
+    // who doesn't know the type.
+    bool push_missing_result() {
+        const Type& result = prototype_.result;
+        if (result.is(OB_VOID) || (has_optional_result() && is_system_event()))
+            return false;
+        generator_.push(has_optional_result() ? make_literal(whole_number(0), {})
+                                              : make_literal({result.code, {}}, result, {}));
+        return true;
+    }
+
+    void return_at_end() { emit_return(push_missing_result()); }
 
     // --- Exceptions ---
 

@@ -59,11 +59,15 @@ void OB_OBJECT_LOCAL::recycle() {
     ob_keep_spare(ctx, type, this, kept);
 }
 
+void OB_OBJECT_LOCAL::placeIn(OB_OBJECT* parent) {
+    if (parent_ || !parent)
+        return;
+    parent_ = parent;
+    ob_insert_local_inst_ref_dbg(session, parent, &parent_);
+}
+
 bool OB_OBJECT_LOCAL::link(OB_OBJECT* parent) {
-    if (parent) {
-        parent_ = parent;
-        ob_insert_local_inst_ref_dbg(session, parent, &parent_);
-    }
+    placeIn(parent);
     return ob_add_to_instance_list(session, class_->group, this);
 }
 

@@ -93,6 +93,7 @@ public:
 
     OB_RUNTIME_CLASS* runtimeClass() const { return class_; }
     OB_OBJECT* parent() const { return parent_; }
+    void placeIn(OB_OBJECT* parent); // for one that a script has made by itself
     OBDATA* field(uint32_t index) { return index < field_count_ ? fields() + index : nullptr; }
     std::span<OBDATA> allFields() { return {fields(), field_count_}; }
     // As `field`, if a store needs to be told to nobody: controls hear of the system's fields alone.

@@ -1,6 +1,7 @@
 // The functions by which scripts open and close controls, and those that user objects once had.
 #include "builtins/values/fnunits.h"
 #include "builtins/windows/fnopener.h"
+#include "classes/instances/obobjloc.h"
 #include "controls/tabs/fntab.h"
 #include "controls/userobjects/fnuserobject.h"
 #include "host/creation/fncontrol.h"
@@ -27,6 +28,8 @@ bool open_control(FN_CTLDATA& parent, OB_OBJECT* instance, WsPoint place, FN_WIT
     const uint32_t style = std::exchange(ctl->style, ctl->style & ~WS_VISIBLE);
     if (!FN_CtlCreate(*ctl, parent.hwnd))
         return false;
+    if (OB_OBJECT_LOCAL* local = ob_as_local(instance))
+        local->placeIn(parent.instance.get());
     ctl->style = style;
     ctl->fields().set_integer(fields::dragobject::x, place.x);
     ctl->fields().set_integer(fields::dragobject::y, place.y);
