@@ -169,8 +169,13 @@ private:
             shr_dbi_begin_transaction(writer_.get());
         has_begun_ = true;
         const bool done = execute(*writer_, std::move(statement));
-        has_changed_ |= done;
+        if (done && !std::exchange(has_changed_, true))
+            rollbacks_ = shr_dbi_rollback_count(writer_.get());
         return done;
+    }
+
+    bool was_taken_back() const {
+        return has_changed_ && rollbacks_ != shr_dbi_rollback_count(writer_.get());
     }
 
     bool prepare_table() {
@@ -232,7 +237,8 @@ private:
     }
 
     bool is_the_rows_fault() const {
-        return !db_refuses_all(writer_.get()) && shr_dbi_dispatch(writer_.get(), DBI_ASK_USABLE);
+        return !db_refuses_all(writer_.get()) && shr_dbi_dispatch(writer_.get(), DBI_ASK_USABLE) &&
+               !was_taken_back();
     }
 
     // A script's connection without AutoCommit is always inside a transaction.
@@ -278,7 +284,9 @@ private:
     }
 
     DP_RESULT reason_to_stop() {
-        return !tell({Kind::Question}) ? DP_FAILED : pipe_.is_cancelled ? DP_CANCELLED : DP_DONE;
+        if (!tell({Kind::Question}) || was_taken_back())
+            return DP_FAILED;
+        return pipe_.is_cancelled ? DP_CANCELLED : DP_DONE;
     }
 
     DP_RESULT after_row() {
@@ -310,6 +318,7 @@ private:
     int32_t committed_ = 0;
     std::vector<int32_t> repaired_; // the bad rows that are written, and go when that is committed
     bool has_begun_ = false, has_changed_ = false;
+    uint32_t rollbacks_ = 0; // So many there had been when it first changed something.
 };
 
 // No exception leaves the module.

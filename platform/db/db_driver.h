@@ -12,7 +12,8 @@ struct DbError {
     std::u16string text;
     int32_t code;
     bool stale = false; // The statement was prepared for tables that have changed since, and did nothing.
-    bool ends_connection = false; // It says so itself, which `is_lost` of some drivers doesn't.
+    bool ends_connection = false;  // It says so itself, which `is_lost` of some drivers doesn't.
+    bool ends_transaction = false; // As after a deadlock, all that the transaction has changed is gone.
 };
 
 // Tells of a value that its column holds, and whoever reads it can't take. A long one is cut.
@@ -107,6 +108,8 @@ public:
     virtual void begin() = 0;
     virtual void commit() = 0;
     virtual void rollback() = 0;
+    // Tells whether an error has taken the whole transaction back, which `commit` will tell the client.
+    virtual bool was_taken_back() const { return false; }
 
     virtual void set_timeout(std::optional<uint32_t> seconds) = 0;
     virtual bool is_lost() noexcept = 0; // This is asked after each error.

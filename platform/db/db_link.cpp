@@ -4,6 +4,7 @@
 #include "shr/text/shr_texts.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 constexpr size_t MOST_KEPT_STATEMENTS = 64;
@@ -32,6 +33,23 @@ void DbLink::end_statements() {
 
 void DbLink::refuse() const {
     throw lost_ ? *lost_ : DbError(shr_text(ShrText::DbNotConnected));
+}
+
+void DbLink::begin() {
+    session().begin();
+    has_begun_ = true;
+}
+
+void DbLink::commit() {
+    const bool had_begun = std::exchange(has_begun_, false);
+    rollbacks_ += had_begun; // unless it succeeds
+    session().commit();
+    rollbacks_ -= had_begun;
+}
+
+void DbLink::rollback() {
+    rollbacks_ += std::exchange(has_begun_, false);
+    session().rollback();
 }
 
 bool DbLink::finds_lost(DbError& error) {

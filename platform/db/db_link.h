@@ -35,6 +35,13 @@ public:
     }
     const DbTraits& traits() const { return traits_; }
     bool is_usable() const { return session_ && !lost_; }
+
+    void begin();
+    void commit();
+    void rollback();
+    // Counts the transactions that weren't kept, also one of which the client will hear only at its end.
+    uint32_t rollbacks() const { return rollbacks_ + (session_ && session_->was_taken_back()); }
+
     // Is told of every error, and answers true for the one with which the connection was lost, whose text it
     // then completes.
     bool finds_lost(DbError& error);
@@ -54,6 +61,8 @@ private:
     DbTraits traits_;
     std::optional<DbError> lost_;
     std::vector<DbPreparedPtr> kept_; // The one used last is at the end.
+    bool has_begun_ = false;          // The client has begun a transaction.
+    uint32_t rollbacks_ = 0;
 };
 
 void db_report_error(DBI_CONNECTION* connection, DbError error);

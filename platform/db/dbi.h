@@ -208,6 +208,10 @@ void shr_dbi_begin_transaction(DBI_CONNECTION* connection);
 void shr_dbi_commit(DBI_CONNECTION* connection);
 void shr_dbi_rollback(DBI_CONNECTION* connection);
 
+// Counts the transactions of the login that weren't kept. While the number stays the same, neither a script
+// nor the database has taken back what was written before.
+uint32_t shr_dbi_rollback_count(const DBI_CONNECTION* connection);
+
 // --- Statements --------------------------------------------------------------------------------------------
 // A new statement ends the connection's last one, unless it works at a cursor's row. "execute NAME arguments"
 // calls a procedure.

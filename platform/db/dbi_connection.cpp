@@ -68,9 +68,9 @@ void copy_traits(DBI_CONNECTION* connection) {
     connection->dquote_literals = traits.dquote_literals;
 }
 
-void end_transaction(DBI_CONNECTION* connection, void (DbSession::*end)()) {
+void end_transaction(DBI_CONNECTION* connection, void (DbLink::*end)()) {
     connection->channel->row_count = 0;
-    db_report(connection, [&] { (connection->link->session().*end)(); });
+    db_report(connection, [&] { (*connection->link.*end)(); });
 }
 
 DBI_BIND_STYLE bind_style(const DbLink& link) {
@@ -266,13 +266,17 @@ int32_t shr_dbi_dispatch(DBI_CONNECTION* connection, DBI_COMMAND command) {
 // --- Transactions ------------------------------------------------------------------------------------------
 
 void shr_dbi_begin_transaction(DBI_CONNECTION* connection) {
-    db_report(connection, [&] { connection->link->session().begin(); });
+    db_report(connection, [&] { connection->link->begin(); });
 }
 
 void shr_dbi_commit(DBI_CONNECTION* connection) {
-    end_transaction(connection, &DbSession::commit);
+    end_transaction(connection, &DbLink::commit);
 }
 
 void shr_dbi_rollback(DBI_CONNECTION* connection) {
-    end_transaction(connection, &DbSession::rollback);
+    end_transaction(connection, &DbLink::rollback);
+}
+
+uint32_t shr_dbi_rollback_count(const DBI_CONNECTION* connection) {
+    return connection->link ? connection->link->rollbacks() : 0;
 }

@@ -60,6 +60,11 @@ protected:
         db_register_driver(u"standin", [](const DBI_LOGIN&, const DbOptions&) -> std::unique_ptr<DbSession> {
             return std::make_unique<StandIn>();
         });
+        // PostgreSQL has a session of its own, but can be reached like any other server too.
+        db_register_driver(
+            u"plain", [](const DBI_LOGIN& login, const DbOptions& options) -> std::unique_ptr<DbSession> {
+                return std::make_unique<OdbcSession>(std::make_unique<OdbcConnection>(login, options));
+            });
     }
 
     // Each script has the connected object `t`.
@@ -153,12 +158,7 @@ TEST_F(Drivers, KeepALentConnectionOpenAndInItsTransaction) {
     EXPECT_TRUE(shr_dbi_dispatch(connection.get(), DBI_ASK_USABLE));
 }
 
-// PostgreSQL has a session of its own, but can be reached like any other server too.
 TEST_F(Drivers, ServeAnyServerThatOdbcReaches) {
-    db_register_driver(
-        u"plain", [](const DBI_LOGIN& login, const DbOptions& options) -> std::unique_ptr<DbSession> {
-            return std::make_unique<OdbcSession>(std::make_unique<OdbcConnection>(login, options));
-        });
     compile_scripts({R"(transaction t
                         long n = 21, found
                         string log
@@ -182,6 +182,33 @@ TEST_F(Drivers, ServeAnyServerThatOdbcReaches) {
                         return log + String(found) + t.sqlerrtext)"});
     set_default_login(ctx, empty_database("server"));
     EXPECT_EQ(call(0), "\"8 26\"");
+}
+
+// After a deadlock most servers have taken back the whole transaction. What comes then begins another.
+TEST_F(Drivers, TellAtCommitThatTheServerHasTakenTheTransactionBack) {
+    compile_scripts({R"~(long n, i
+                        string log
+                        sqlca.dbms = 'plain'
+                        connect;
+                        execute immediate "create table t (id integer)";
+                        delete from t;
+                        commit;
+                        for i = 1 to 5
+                            if i <> 2 then insert into t values (:i);
+                            execute immediate "do $$ begin raise sqlstate '40001'; end $$";
+                            insert into t values (10);
+                            if i < 3 then commit;
+                            if i = 3 then rollback;
+                            if i = 4 then execute immediate "commit";
+                            if i = 5 then execute immediate "rollback";
+                            log += String(sqlca.sqlcode) + ' '
+                            commit;
+                            log += String(sqlca.sqlcode) + ' '
+                        next
+                        select count(*) into :n from t;
+                        return log + String(n))~"});
+    set_default_login(ctx, empty_database("server"));
+    EXPECT_EQ(call(0), "\"-1 0 0 0 0 0 -1 0 0 0 1\"");
 }
 
 // Keepalive packets don't go while a statement's own packets wait for their receipt.

@@ -175,7 +175,13 @@ bool Work::commit() {
 }
 
 bool Work::can_go_on() const {
-    return object_.can_go_on() && (!statement_ || lender(object_).connection == lent_);
+    return object_.can_go_on() && (!statement_ || lender(object_).connection == lent_) &&
+           (!rollbacks_ || *rollbacks_ == shr_dbi_rollback_count(connection()));
+}
+
+void Work::note_written() {
+    if (!rollbacks_)
+        rollbacks_ = shr_dbi_rollback_count(connection());
 }
 
 void Work::at_row(int32_t row, RbBuffer buffer) {

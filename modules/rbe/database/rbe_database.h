@@ -105,8 +105,10 @@ public:
     Work& operator=(const Work&) = delete;
 
     bool connect();
-    bool commit();          // It leaves a script's connection alone.
-    bool can_go_on() const; // The object lives, and still has this connection.
+    bool commit(); // It leaves a script's connection alone.
+    // The object lives, and still has this connection, on which nobody has taken back what was written.
+    bool can_go_on() const;
+    void note_written();
     DBI_CONNECTION* connection() const { return statement_.get(); }
 
     // The row, if there is one, is what the events are told. `preview` lets the script see and change the
@@ -131,6 +133,7 @@ private:
     std::shared_ptr<DBI_CONNECTION> lent_;
     DbiConnectionPtr own_;
     DbiConnectionPtr statement_;
+    std::optional<uint32_t> rollbacks_; // So many there had been when a row was first written.
 };
 
 } // namespace rbe

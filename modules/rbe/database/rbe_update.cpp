@@ -126,6 +126,8 @@ public:
             return false;
         if (outcome == Outcome::Done)
             outcome = step.kind == Statement::Insert || work_.was_replaced() ? send(step) : change(step);
+        if (outcome == Outcome::Done)
+            work_.note_written();
         written[step.kind] += outcome == Outcome::Done;
         step.is_done = outcome == Outcome::Done || outcome == Outcome::Skipped;
         return outcome != Outcome::Stopped;

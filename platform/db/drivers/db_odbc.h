@@ -76,8 +76,9 @@ public:
     void call(std::u16string_view name, DBI_PARAMS& parameters, DBI_COLUMN* result) override;
 
     void begin() override { set_autocommit(false); }
-    void commit() override { end_transaction(SQL_COMMIT); }
-    void rollback() override { end_transaction(SQL_ROLLBACK); }
+    void commit() override;
+    void rollback() override;
+    bool was_taken_back() const override { return taken_back_; }
     bool in_transaction() const { return !autocommit_; }
 
     void set_timeout(std::optional<uint32_t> seconds) override { timeout_ = seconds.value_or(0); }
@@ -100,17 +101,25 @@ public:
     // A statement with more values would crash the driver or break the connection.
     virtual uint16_t most_values() const { return INT16_MAX; }
 
+    // A server that has taken the transaction back begins another with the next statement. Without a word
+    // COMMIT would keep just what came after the failure.
+    [[noreturn]] void refuse_commit();
+
     // Is called before a statement runs, which may be a script's own SAVEPOINT.
     virtual void before_run(bool /*is_savepoint*/) {}
 
     // Tells whether a text may be run without being prepared first.
     virtual bool runs_texts_directly() const { return true; }
 
+    // The driver crashes when it is asked for further results of this CREATE.
+    virtual bool has_one_result(std::u16string_view) const { return false; }
+
     // Is called when a statement or its reading has failed, which may have cost more than that statement.
-    virtual void after_failure() {}
+    virtual void after_failure(const DbError& error) { taken_back_ |= has_worked_ && error.ends_transaction; }
 
     // A text may have begun or ended a transaction itself.
     void note_work(bool has_begun, bool has_ended) {
+        taken_back_ &= !has_ended;
         has_worked_ = !has_ended && (has_begun || has_worked_ || in_transaction());
     }
     void note_row() { has_read_ = true; }
@@ -119,6 +128,7 @@ public:
 protected:
     bool has_worked_ = false; // The transaction has something to lose.
     bool has_read_ = false;   // A row was read since the last statement.
+    bool taken_back_ = false; // There is no more of the transaction, and nobody has been told.
 
 private:
     void set_autocommit(bool on);
@@ -189,6 +199,7 @@ private:
     int64_t changed_rows_ = 0;
 };
 
+std::unique_ptr<DbSession> db_mariadb_session(std::unique_ptr<OdbcConnection> connection);
 // A login whose settings can't be made again serves only one client of a pool.
 std::unique_ptr<DbSession> db_postgres_session(std::unique_ptr<OdbcConnection> connection, bool in_parts,
                                                bool has_unlisted_settings);

@@ -15,7 +15,7 @@ namespace {
 
 using Text = std::u16string_view;
 
-constexpr Text POSTGRESQL = u"PostgreSQL";
+constexpr Text MARIADB = u"MariaDB", POSTGRESQL = u"PostgreSQL";
 
 // PostgreSQL's driver asks `setlocale` for the encoding with each login. Its answer is lost as soon as
 // another thread logs in. With this variable the driver doesn't ask.
@@ -183,6 +183,7 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent) : type_(type)
 DbError OdbcHandle::error() const {
     constexpr SQLSMALLINT MESSAGE_ROOM = 2048;
     constexpr Text CHANGED_RESULT_TYPE = u"0A000";
+    constexpr Text ROLLBACKS = u"40";                       // the class of states that tell of one
     constexpr Text ENDS[] = {u"08S01", u"57P01", u"57P02"}; // of the link, by an order, by a crash
     char16_t state[SQL_SQLSTATE_SIZE + 1] = {}, message[MESSAGE_ROOM] = {};
     SQLINTEGER native = 0;
@@ -193,6 +194,7 @@ DbError OdbcHandle::error() const {
     DbError error(std::u16string(state) + u" " + message, native);
     error.stale = state == CHANGED_RESULT_TYPE;
     error.ends_connection = std::ranges::count(ENDS, Text(state)) > 0;
+    error.ends_transaction = Text(state).starts_with(ROLLBACKS);
     return error;
 }
 
@@ -276,6 +278,25 @@ void OdbcSession::set_autocommit(bool on) {
     has_worked_ = false;
 }
 
+void OdbcSession::refuse_commit() {
+    const bool has_next = in_transaction();
+    rollback();
+    if (has_next)
+        begin();
+    throw DbError(shr_text(ShrText::DbRolledBack));
+}
+
+void OdbcSession::commit() {
+    if (taken_back_)
+        refuse_commit();
+    end_transaction(SQL_COMMIT);
+}
+
+void OdbcSession::rollback() {
+    taken_back_ = false;
+    end_transaction(SQL_ROLLBACK);
+}
+
 // A driver that commits by itself would pass over a transaction that a statement began. One whose server has
 // gone may report success.
 void OdbcSession::end_transaction(SQLSMALLINT how) {
@@ -325,7 +346,10 @@ std::unique_ptr<DbSession> db_open_odbc(const DBI_LOGIN& login, const DbOptions&
     const auto has_unlisted_settings = [](const auto& option) {
         return option.first == u"connsettings" && option.second.find(u'.') != Text::npos;
     };
-    if (connection->dbms_name() == POSTGRESQL)
+    const std::u16string server = connection->dbms_name();
+    if (server == MARIADB)
+        return db_mariadb_session(std::move(connection));
+    if (server == POSTGRESQL)
         return db_postgres_session(std::move(connection), std::ranges::any_of(options.others, reads_in_parts),
                                    std::ranges::any_of(options.others, has_unlisted_settings));
     return std::make_unique<OdbcSession>(std::move(connection));

@@ -205,8 +205,8 @@ void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool fi
 bool OdbcStatement::next_row() try {
     session_.note_row();
     return !has_found_nothing_ && handle_.check(api_.SQLFetch(handle_));
-} catch (const DbError&) {
-    session_.after_failure();
+} catch (const DbError& error) {
+    session_.after_failure(error);
     throw;
 }
 
@@ -261,6 +261,9 @@ void OdbcStatement::run() try {
     // Behind the driver's savepoint this mode would end with the statement itself.
     if (!session_.runs_texts_directly() && begins_with_any(text_, {u"set transaction read only"}))
         throw DbError(shr_text(ShrText::DbReadOnlyLate));
+    if (session_.was_taken_back() && ends_transaction(text_) &&
+        !begins_with_any(text_, {u"rollback", u"abort"}))
+        session_.refuse_commit();
     session_.before_run(begins_with_any(text_, {u"savepoint"}));
     if (timeout_ != session_.timeout())
         handle_.check(
@@ -287,14 +290,15 @@ void OdbcStatement::run() try {
     else
         find_rows();
     session_.note_work(begins_with_any(text_, {u"begin", u"start"}), ends_transaction(text_));
-} catch (const DbError&) {
-    session_.after_failure();
+} catch (const DbError& error) {
+    session_.after_failure(error);
     throw;
 }
 
 // Passes over the results that only count rows, and answers whether one with columns has come. A change with
 // RETURNING has both.
 bool OdbcStatement::find_rows() {
+    const bool is_definition = begins_with_any(text_, {u"create"}) && session_.has_one_result(text_);
     for (;;) {
         SQLSMALLINT count = 0;
         handle_.check(api_.SQLNumResultCols(handle_, &count));
@@ -305,7 +309,7 @@ bool OdbcStatement::find_rows() {
             changed_rows_ = std::max<SQLLEN>(changed, 0);
         if (count > 0)
             return true;
-        if (!handle_.check(api_.SQLMoreResults(handle_)))
+        if (is_definition || !handle_.check(api_.SQLMoreResults(handle_)))
             return false;
         has_several_sets_ = true;
     }

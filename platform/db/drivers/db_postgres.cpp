@@ -356,10 +356,6 @@ public:
     }
 
     void commit() override {
-        if (taken_back_) {
-            rollback();
-            throw DbError(shr_text(ShrText::DbRolledBack));
-        }
         if (in_transaction())
             OdbcSession::commit();
         else
@@ -368,7 +364,6 @@ public:
     // With AutoCommit a text may have begun a transaction. The driver would commit that when it is told to
     // leave transactions open, which it must be before it can end one.
     void rollback() override {
-        taken_back_ = false;
         if (in_transaction())
             OdbcSession::rollback();
         else
@@ -393,7 +388,7 @@ public:
     // That can't be avoided for a text of several statements, nor with usedeclarefetch=1, when a later part
     // of a cursor's rows fails. The driver says no word, and begins another transaction with the next
     // statement: this one, which runs directly since nothing has worked yet.
-    void after_failure() override try {
+    void after_failure(const DbError&) override try {
         if (in_transaction() && std::exchange(has_worked_, false))
             taken_back_ |=
                 db_to_text(query(*this, u"values (now() = statement_timestamp())").rows[0][0]) == u"1";
@@ -452,7 +447,6 @@ private:
 
     const bool reads_in_parts_, has_unlisted_settings_;
     std::optional<std::u16string> settings_; // These calls make them, each behind a comma.
-    bool taken_back_ = false;                // There is no more of the transaction, and nobody has been told.
 };
 
 } // namespace

@@ -77,6 +77,7 @@ public:
     void begin() override { wants_transaction_ = true; }
     void commit() override;
     void rollback() override;
+    bool was_taken_back() const override { return taken_back_; }
 
     void set_timeout(std::optional<uint32_t> seconds) override {
         timeout_ = std::chrono::seconds(seconds.value_or(DEFAULT_TIMEOUT));

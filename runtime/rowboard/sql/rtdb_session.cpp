@@ -116,6 +116,19 @@ static_assert(std::max({fields::transaction::sqlcode, fields::transaction::sqldb
         rt_error(ctx, errors::out_of_memory);
 }
 
+// A script that rolls back whenever something fails meets the same failure again when the connection is lost.
+// It must not be told of that for ever.
+void fire_error(COB_THIS* ctx, OB_OBJECT* transaction, int32_t code, Text text, Text syntax) {
+    constexpr size_t MOST_NESTED = 16;
+    std::vector<RTDB_TOLD_FAILURE>& told = ctx->sql->told_failures;
+    const RTDB_TOLD_FAILURE failure = {transaction, code, text};
+    if (told.size() == MOST_NESTED || std::ranges::count(told, failure) > 0)
+        return;
+    told.push_back(failure);
+    rtdb_fire_db_event(ctx, transaction, {code, text, syntax}, DBI_EVENT::Error);
+    told.pop_back();
+}
+
 // The script may use the connection that the status came from, and end the object.
 [[gnu::noinline]] void tell_failure(COB_THIS* ctx, OB_OBJECT* object, const DBI_STATUS& given, int32_t code,
                                     Text syntax) {
@@ -123,7 +136,7 @@ static_assert(std::max({fields::transaction::sqlcode, fields::transaction::sqldb
     const DBI_STATUS status = given;
     write_status(ctx, transaction.get(), status, 0);
     const uint64_t written = ctx->sql->statuses_written;
-    rtdb_fire_db_event(ctx, transaction.get(), {code, status.text, syntax}, DBI_EVENT::Error);
+    fire_error(ctx, transaction.get(), code, status.text, syntax);
     if (transaction && ctx->sql->statuses_written != written)
         write_status(ctx, transaction.get(), status, 0);
 }

@@ -67,10 +67,20 @@ struct RTDB_KNOWN_DECLARATION {
     uint16_t group = OB_NO_GROUP;
 };
 
+// A failure of which `dberror` is just being told.
+struct RTDB_TOLD_FAILURE {
+    const OB_OBJECT* transaction;
+    int32_t code;
+    std::u16string_view text;
+
+    bool operator==(const RTDB_TOLD_FAILURE&) const = default;
+};
+
 struct RTDB_SESSION {
     std::vector<std::shared_ptr<RTDB_TRANS>> transactions; // They stand in the order of their CONNECT.
     std::shared_ptr<RTDB_TRANS_POOL> pool;                 // Child runtimes read it under the session lock.
     uint64_t statuses_written = 0;
+    std::vector<RTDB_TOLD_FAILURE> told_failures; // The last one is that of the innermost script.
     RTDB_TEXTS texts;
     RTDB_MADE_TEXTS made_texts;
     DBI_PARAMS spent_parameters; // The next statement uses their room.

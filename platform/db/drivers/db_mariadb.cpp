@@ -1,0 +1,57 @@
+// What is MariaDB's own: errors that cost the whole transaction, and texts that its driver can't bear.
+#include "db/db_sqltext.h"
+#include "db/drivers/db_odbc.h"
+
+#include <algorithm>
+
+namespace {
+
+using Text = std::u16string_view;
+
+class MariaDbSession final : public OdbcSession {
+public:
+    using OdbcSession::OdbcSession;
+
+    // The driver takes the statements in a routine's body for further ones of the text.
+    bool has_one_result(Text text) const override {
+        const std::vector<DbToken> tokens = db_scan(text);
+        const auto is_routine = [](const DbToken& token) {
+            return token.is(u"procedure") || token.is(u"function") || token.is(u"trigger") ||
+                   token.is(u"event") || token.is(u"package");
+        };
+        return std::ranges::any_of(tokens, is_routine);
+    }
+
+    // The driver takes a timeout for a statement, and forgets it.
+    void set_timeout(std::optional<uint32_t> seconds) override {
+        if (seconds.value_or(0) == seconds_)
+            return;
+        const std::u16string text = u"set max_statement_time = " + db_to_text(int64_t{seconds.value_or(0)});
+        const OdbcHandle statement(SQL_HANDLE_STMT, &connection());
+        statement.check(odbc().SQLExecDirectW(statement, odbc_text(text.c_str()), SQL_NTS));
+        seconds_ = seconds.value_or(0);
+    }
+
+    // Of these the SQLSTATE doesn't tell whether they have cost more than the statement. For some that is a
+    // setting of the server.
+    void after_failure(const DbError& error) override try {
+        constexpr int32_t ROW_CHANGED = 1020, LOCK_TIMEOUT = 1205, TOO_MANY_LOCKS = 1206;
+        OdbcSession::after_failure(error);
+        if (!has_worked_ || taken_back_ ||
+            (error.code != ROW_CHANGED && error.code != LOCK_TIMEOUT && error.code != TOO_MANY_LOCKS))
+            return;
+        OdbcStatement question(*this, u"select @@in_transaction");
+        question.run();
+        taken_back_ = question.next_row() && db_to_text(question.value(0)) == u"0";
+    } catch (const DbError&) { // The connection is lost, and the next statement tells it.
+    }
+
+private:
+    uint32_t seconds_ = 0; // A statement may take so many, or any time.
+};
+
+} // namespace
+
+std::unique_ptr<DbSession> db_mariadb_session(std::unique_ptr<OdbcConnection> connection) {
+    return std::make_unique<MariaDbSession>(std::move(connection));
+}
