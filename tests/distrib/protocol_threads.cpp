@@ -74,6 +74,10 @@ const std::pair<const char16_t*, const char*> SOURCES[] = {
         end subroutine
         public function long back (n_work other); return other.length("abc")
         end function
+        public subroutine insist (n_work other); f_note("lingering")
+        try; other.length("abc"); catch (runtimeerror e); f_note("refused"); end try
+        other.length("abc")
+        end subroutine
         private function string secret (); return "secret"
         end function
         public function string page (int n, string names[], dec amounts[2], date day)
@@ -140,7 +144,7 @@ public:
 
     Counted<SMI_MESSAGE> request(DKX_REQUEST_CODE code, std::string_view items = "") {
         const Counted<SMI_MESSAGE> message = dkx_new_request(*link, code);
-        append(*message, "'{00000001-0000-0000-0000-000000000000}'");
+        append(*message, "'{" + id + "-0000-0000-0000-000000000000}'");
         if (code >= DKX_DELETE_INSTANCE && code <= DKX_SET_PROPERTY)
             message->writeULong(object);
         append(*message, items);
@@ -201,6 +205,7 @@ public:
     }
 
     const Counted<SMI_ICONNECTION> link;
+    std::string id = "00000001"; // calls that come with the same one are nested
     uint32_t object = 0;
 };
 
@@ -616,6 +621,27 @@ TEST_P(Ending, LeavesNothingBehind) {
     }
     EXPECT_TRUE(is_left_alone());
     EXPECT_EQ(notes(), state == IDLE || state == IN_A_CALL_BACK ? "end " : "lingering end ");
+}
+
+// His session waits for an answer that never comes, and so do all who wait for that session. Its script goes
+// on asking him after the first failure.
+TEST_F(Protocol, AnAdministratorSendsAwayWhoeverDoesNotAnswer) {
+    {
+        Peer deaf(*server), boss(*server);
+        deaf.enter();
+        boss.id = "00000002";
+        boss.enter("boss");
+        const Counted<SMI_MESSAGE> call =
+            deaf.request(DKX_INVOKE, "'insist' 'Q' 0001 7E 00 00000001 00000001 'n_work' ''");
+        deaf.send(*call);
+        ASSERT_TRUE(is_lingering());
+        const std::string name = "Connection:" + std::to_string(connections().at(0)->getId());
+        EXPECT_EQ(boss.ask(DKX_STOP_CONNECT, "'" + name + "' 00").code, DKX_DONE);
+        EXPECT_EQ(deaf.await(*call).number, 57);
+        EXPECT_TRUE(eventually([&] { return notes() == "lingering refused end "; }));
+        EXPECT_TRUE(boss.is_served());
+    }
+    EXPECT_TRUE(is_left_alone());
 }
 
 // The news of the end would wait until its session yields, and keep the connection.

@@ -955,6 +955,8 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         elseif commandline = "deleting" then
             Open(w_work)
             return
+        elseif commandline = "closing" then
+            return
         end if
         execute immediate "create table if not exists item as select 1 price";
         commit;
@@ -965,6 +967,7 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         end event
         event close
         long count
+        if CommandParm() = "closing" then f_note("notes", "kept: " + String(MessageBox("Closing", "Keep it?", question!, yesno!)))
         select count(*) into :count from item;
         f_note("notes", "application " + String(count))
         message.longparm = 7
@@ -988,7 +991,16 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     EXPECT_TRUE(before_a_question.tells(refused)) << before_a_question.errors;
     VirtualDesktop desktop;
     fs::remove(folder / "notes");
-    ChildProcess app({"sh", "-c", "cd " + folder.string() + " && exec ./app deleting"});
+    const std::string start = "cd " + folder.string() + " && echo $$ >id && exec ./app ";
+    {
+        // The signal comes when the application is closing already.
+        ChildProcess app({"sh", "-c", start + "closing"});
+        desktop.with_window("Closing", "windowfocus --sync");
+        shell("kill $(cat id)");
+        EXPECT_EQ(app.finish().first, 7);
+        EXPECT_EQ(shell("tr -d '\\r' <notes >&2; rm notes").errors, "kept: 2\napplication 1\n");
+    }
+    ChildProcess app({"sh", "-c", start + "deleting"});
     desktop.with_window("Delete", "windowfocus --sync");
     desktop.end_server();
     app.finish();

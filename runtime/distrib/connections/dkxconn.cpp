@@ -45,7 +45,9 @@ void DKX_Connection::replyDone() {
 int32_t DKX_Connection::sendObjectRequest(DKX_MARSHALING& request) {
     if (request.is_synchronous) {
         beginCall();
-        static_cast<DKX_SESSION_REPLY_HANDLER&>(*link->getReplyHandler()).adoptWait(request.sequence_number);
+        auto& waits = static_cast<DKX_SESSION_REPLY_HANDLER&>(*link->getReplyHandler());
+        if (!waits.adoptWait(request.sequence_number))
+            return SMI_NOT_CONNECTED;
     }
     const int32_t status = request.sendRequest();
     if (status < 0 && request.is_synchronous)

@@ -148,12 +148,15 @@ void DKX_SESSION_SERVICE::connectionLost(bool is_client, SMI_LINK_END how) {
     postDisconnect(u"");
 }
 
+// An administrator may send somebody away because he doesn't answer a call, for which others wait too.
 void DKX_SESSION_SERVICE::shutdown(const char16_t* client_id) {
     is_forced_ = true;
     if (at_work_)
         is_cut_off_ = true;
     journal(OBJECTS, errors::journal_forced_disconnect, id);
     postDisconnect(client_id ? client_id : u"");
+    if (client_id && session())
+        static_cast<DKX_SESSION_REPLY_HANDLER&>(*link->getReplyHandler()).endWaits();
 }
 
 // No session is attached once the flag has dropped. Without a session there is nobody else to close the link.

@@ -47,9 +47,19 @@ Counted<SMI_MESSAGE> DKX_REPLY_REQUEST::messageOf(OB_REQUEST* reply) {
     return own ? own->message_ : nullptr;
 }
 
-void DKX_SESSION_REPLY_HANDLER::adoptWait(uint32_t sequence_number) {
+bool DKX_SESSION_REPLY_HANDLER::adoptWait(uint32_t sequence_number) {
     const std::lock_guard guard(lock_);
-    awaited_.insert(sequence_number);
+    if (!is_over_)
+        awaited_.insert(sequence_number);
+    return !is_over_;
+}
+
+void DKX_SESSION_REPLY_HANDLER::endWaits() {
+    {
+        const std::lock_guard guard(lock_);
+        is_over_ = true;
+    }
+    cancelAll();
 }
 
 bool DKX_SESSION_REPLY_HANDLER::take(uint32_t sequence_number) {
@@ -59,7 +69,8 @@ bool DKX_SESSION_REPLY_HANDLER::take(uint32_t sequence_number) {
 
 void DKX_SESSION_REPLY_HANDLER::beginWait(uint32_t sequence_number) {
     session_->queue().expectReply(sequence_number);
-    adoptWait(sequence_number);
+    if (!adoptWait(sequence_number))
+        session_->queue().add(new DKX_REPLY_REQUEST(sequence_number, nullptr));
 }
 
 void DKX_SESSION_REPLY_HANDLER::forgetWait(uint32_t sequence_number) {

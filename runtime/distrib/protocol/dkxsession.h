@@ -46,8 +46,10 @@ class DKX_SESSION_REPLY_HANDLER final : public KX_COUNTED<SMI_IREPLY_HANDLER> {
 public:
     explicit DKX_SESSION_REPLY_HANDLER(OB_LOCAL_SESSION& session) : session_(&session) {}
 
-    // For a request whose sender has told the session's queue himself, and waits there.
-    void adoptWait(uint32_t sequence_number);
+    // For a request whose sender has told the session's queue himself, and waits there. False once the peer
+    // is to be asked nothing more.
+    bool adoptWait(uint32_t sequence_number);
+    void endWaits(); // for good: the peer is asked nothing more
 
     void beginWait(uint32_t sequence_number) override;
     void forgetWait(uint32_t sequence_number) override;
@@ -61,4 +63,5 @@ private:
     const Counted<OB_LOCAL_SESSION> session_;
     std::mutex lock_;
     std::set<uint32_t> awaited_;
+    bool is_over_ = false;
 };

@@ -15,6 +15,7 @@ void FN_SESSION_END::watch(COB_THIS* ctx) {
 void FN_SESSION_END::leave() {
     std::unique_lock guard(lock_);
     COB_THIS* ctx = std::exchange(ctx_, nullptr);
+    is_ending_ = true;
     guard.unlock();
     if (!std::exchange(has_stopped_, false))
         return;
@@ -27,6 +28,8 @@ void FN_SESSION_END::hear() {
     has_come_ = true;
     if (ctx_)
         endRun();
+    else if (is_ending_)
+        ws_end_session();
 }
 
 // Without a message loop nobody else could end the scripts.
