@@ -126,6 +126,7 @@ Work::Work(Object& object, Purpose purpose)
     : object_(object), state_(object.database()), purpose_(purpose), outer_(state_) {
     static_cast<CallState&>(state_) = {};
     state_.is_busy = true;
+    state_.is_writing = outer_.is_writing;
 }
 
 Work::~Work() {
@@ -133,7 +134,7 @@ Work::~Work() {
         static_cast<CallState&>(state_) = outer_;
         return;
     }
-    state_.is_busy = false;
+    state_.is_busy = state_.is_writing = false;
     at_row(0, RbBuffer::Current);
 }
 

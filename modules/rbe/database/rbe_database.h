@@ -11,6 +11,7 @@ struct CallState {
     DBI_STATUS error;
     Text preview; // the statement that runs, or ran last
     bool is_busy = false;
+    bool is_writing = false; // the rows, which others may share
     bool is_previewing = false;
     bool was_changed = false; // the preview, by the script
     bool is_cancelled = false;

@@ -243,7 +243,7 @@ void retrieve_choices_for_new_rows(Object& object) {
 }
 
 int32_t op::retrieve(Object& object, bool row_events, const RbArguments* arguments) {
-    if (object.database().is_busy)
+    if (object.database().is_busy || object.rows_are_written())
         return RB_FAILED;
     object.database().was_retrieved = true;
     const RowMark current = object.rows().mark(object.cursor().row);

@@ -116,13 +116,15 @@ public:
         : object_(object), definition_(object.kept_definition()), work_(work) {}
 
     bool write(Step& step) {
-        const int32_t row = object_.rows().find(step.mark, step.buffer);
+        const int32_t row = find(step);
         if (!row)
             return false;
         work_.at_row(row, step.buffer);
-        const bool has_statement = put_together(step, object_.rows().slot(row, step.buffer));
+        const Slot slot = object_.rows().slot(row, step.buffer);
+        const bool has_statement = put_together(step, slot);
+        object_.rows().mark_sent(slot, Rows::Sent::Going);
         Outcome outcome = has_statement ? work_.preview(statement_) : Outcome::Skipped;
-        if (outcome != Outcome::Stopped && !object_.rows().find(step.mark, step.buffer))
+        if (outcome != Outcome::Stopped && !find(step))
             return false;
         if (outcome == Outcome::Done)
             outcome = step.kind == Statement::Insert || work_.was_replaced() ? send(step) : change(step);
@@ -130,6 +132,11 @@ public:
             work_.note_written();
         written[step.kind] += outcome == Outcome::Done;
         step.is_done = outcome == Outcome::Done || outcome == Outcome::Skipped;
+        if (find(step)) {
+            object_.rows().mark_sent(slot, !step.is_done                    ? Rows::Sent::No
+                                           : step.kind == Statement::Delete ? Rows::Sent::Deleted
+                                                                            : Rows::Sent::Stored);
+        }
         return outcome != Outcome::Stopped;
     }
 
@@ -137,6 +144,17 @@ public:
     std::vector<Generated> generated;
 
 private:
+    // 0 when the row has gone, or when a script has deleted it or taken it back. A filter may have moved it.
+    int32_t find(Step& step) const {
+        const Rows& rows = object_.rows();
+        if (const int32_t row = rows.find(step.mark, step.buffer); row || step.kind == Statement::Delete)
+            return row;
+        const RbBuffer other = step.buffer == RbBuffer::Current ? RbBuffer::Filtered : RbBuffer::Current;
+        const int32_t row = rows.find(step.mark, other);
+        step.buffer = row ? other : step.buffer;
+        return row;
+    }
+
     // There is no statement for a row of which the database has to hear nothing.
     bool put_together(const Step& step, Slot slot) {
         const Rows& rows = object_.rows();
@@ -286,30 +304,41 @@ private:
     Shape shape_, next_shape_;                      // The first is the statement's.
 };
 
-// From the end, so that the deleted rows still stand where they stood.
-void finish(Rows& rows, std::span<const Step> steps, std::span<const Generated> generated, bool keep_states) {
+// The rows know what was sent only if all of it was.
+struct Sending {
+    explicit Sending(Object& object) : rows(object.kept_rows()) {
+        rows->begin_sending();
+        object.database().is_writing = true;
+    }
+    ~Sending() {
+        if (!is_complete)
+            rows->forget_sent();
+    }
+    Sending(const Sending&) = delete;
+    Sending& operator=(const Sending&) = delete;
+
+    const std::shared_ptr<Rows> rows;
+    bool is_complete = false;
+};
+
+// Scripts may have moved the rows to any buffer.
+void take_generated(Rows& rows, std::span<const Generated> generated) {
     for (const auto& [step, field, value] : generated) {
-        if (const int32_t row = step->is_done ? rows.find(step->mark, step->buffer) : 0)
-            rows.load_item(rows.slot(row, step->buffer), field, value, value, false);
+        for (const RbBuffer buffer : BUFFERS) {
+            if (const int32_t row = step->is_done ? rows.find(step->mark, buffer) : 0) {
+                rows.load_item(rows.slot(row, buffer), field, value, value, false);
+                break;
+            }
+        }
     }
-    for (const Step& step : steps | std::views::reverse) {
-        const int32_t row = step.is_done ? rows.find(step.mark, step.buffer) : 0;
-        if (!row)
-            continue;
-        const Slot slot = rows.slot(row, step.buffer);
-        if (!keep_states && step.kind == Statement::Delete)
-            rows.drop(rows.take(row, row, step.buffer));
-        else if (!keep_states)
-            rows.settle(slot);
-    }
-    rows.tell({RowChange::Values, 1, rows.count()});
 }
 
 } // namespace
 
 int32_t op::update(Object& object, bool no_accept, bool keep_states) {
     constexpr int32_t STOP = 1;
-    if (object.database().is_busy || (!no_accept && !accept_edit(object)) || !object.can_go_on())
+    if (object.database().is_busy || object.rows_are_written() || (!no_accept && !accept_edit(object)) ||
+        !object.can_go_on())
         return RB_FAILED;
     Work work(object, Work::Update);
     if (object.definition().table.empty()) {
@@ -321,10 +350,17 @@ int32_t op::update(Object& object, bool no_accept, bool keep_states) {
 
     std::vector<Step> steps = plan(object.rows());
     order_by_keys(steps, object.rows(), object.definition());
+    Sending sending(object);
     Writer writer(object, work);
     if (!std::ranges::all_of(steps, [&](Step& step) { return writer.write(step); }) || !work.commit())
         return RB_FAILED;
-    finish(object.rows(), steps, writer.generated, keep_states);
+    Rows& rows = *sending.rows;
+    take_generated(rows, writer.generated);
+    if (!keep_states)
+        rows.settle_sent();
+    sending.is_complete = true;
+    object.database().is_writing = false;
+    rows.tell({RowChange::Values, 1, rows.count()});
     work.at_row(0, RbBuffer::Current);
 
     const int32_t inserted = writer.written[Statement::Insert], updated = writer.written[Statement::Update];

@@ -147,8 +147,13 @@ int32_t op::set_item_status(Object& object, int32_t row, RbColumn column, RbBuff
     return 1;
 }
 
+// After an `Update` that has left the states alone this settles what that has written.
 int32_t op::reset_update(Object& object) {
     Rows& rows = object.rows();
+    if (rows.has_sent()) {
+        rows.settle_sent();
+        return 1;
+    }
     rows.drop(rows.take(1, rows.count(RbBuffer::Deleted), RbBuffer::Deleted));
     for (const RbBuffer buffer : BUFFERS) {
         for (const Slot slot : rows.slots(buffer))
@@ -179,7 +184,7 @@ int32_t op::delete_row(Object& object, int32_t row) {
         return RB_FAILED;
     const std::vector<Slot> taken = rows.take(row, row, RbBuffer::Current);
     rows.load_selection(taken.front(), false);
-    if (is_new(rows.state(taken.front())))
+    if (is_new(rows.state(taken.front())) && !rows.is_stored(taken.front()))
         rows.drop(taken);
     else
         rows.place(taken, RbBuffer::Deleted);

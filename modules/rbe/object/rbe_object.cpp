@@ -117,6 +117,10 @@ std::vector<Hold> Object::sharers() const {
     return all;
 }
 
+bool Object::rows_are_written() const {
+    return std::ranges::any_of(sharers(), [](const Hold& each) { return each->database().is_writing; });
+}
+
 void Object::share_with(Object& secondary) {
     if (secondary.rows_ == rows_)
         return;

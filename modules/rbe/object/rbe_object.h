@@ -112,6 +112,7 @@ public:
     // --- Rows ----------------------------------------------------------------------------------------------
 
     Rows& rows() const { return *rows_; }
+    const std::shared_ptr<Rows>& kept_rows() const { return rows_; }
     Rows empty_rows() const; // a set with the same columns, to be filled aside
 
     // While it stays the same, so do the object's life, its definition and its rows.
@@ -119,6 +120,7 @@ public:
     Stamp stamp() const { return {revision_, rows_->version()}; }
 
     std::vector<Hold> sharers() const; // of its rows, with itself
+    bool rows_are_written() const;     // An `Update` of one of them is at it.
     void share_with(Object& secondary);
     void stop_sharing(); // A primary keeps the rows, and a secondary is left with none.
 

@@ -90,6 +90,7 @@ void Rows::merge_over(Slot slot, const Rows& from, Slot original) {
 
 void Rows::load_item(Slot slot, RbColumn number, const Value& retrieved, const Value& value, bool changed) {
     Column& column = columns_[number - 1];
+    overwritten_.erase({slot, number});
     column.settle(slot);
     if (compare(retrieved, value) != 0) {
         column.store(slot, retrieved);
@@ -124,12 +125,15 @@ void Rows::drop(std::span<const Slot> taken) {
         for (const Slot slot : taken)
             column.clear(slot);
     }
+    for (const Slot slot : taken)
+        forget_overwritten(slot);
     free_.insert(free_.end(), taken.begin(), taken.end());
 }
 
 // --- Changing rows -----------------------------------------------------------------------------------------
 
 void Rows::set(int32_t row, RbColumn column, const Value& value) {
+    keep_sent(slot(row), column);
     columns_[column - 1].keep_retrieved(slot(row));
     columns_[column - 1].store(slot(row), value);
     set_changed(slot(row), column, true);
@@ -137,6 +141,7 @@ void Rows::set(int32_t row, RbColumn column, const Value& value) {
 }
 
 void Rows::set_text(int32_t row, RbColumn column, TextView text) {
+    keep_sent(slot(row), column);
     columns_[column - 1].keep_retrieved(slot(row));
     columns_[column - 1].store_text(slot(row), text);
     set_changed(slot(row), column, true);
@@ -154,12 +159,15 @@ void Rows::set_state(Slot slot, RbState state) {
     if (is_modified(state))
         return;
     heads_[slot].as_read = false;
+    forget_overwritten(slot);
     for (Column& column : columns_)
         column.settle(slot);
 }
 
 void Rows::set_changed(Slot slot, RbColumn column, bool changed) {
     columns_[column - 1].mark_changed(slot, changed);
+    if (!changed)
+        overwritten_.erase({slot, column});
     const bool modified =
         changed || std::ranges::any_of(columns_, [&](const Column& each) { return each.is_changed(slot); });
     RbState& state = heads_[slot].state;
@@ -192,6 +200,61 @@ void Rows::replace_by(Rows&& other) {
     other.version_ = version_;
     *this = std::move(other);
     tell({RowChange::Rearranged});
+}
+
+// --- Writing them to the database --------------------------------------------------------------------------
+
+void Rows::begin_sending() {
+    forget_sent();
+    has_sent_ = true;
+}
+
+void Rows::forget_sent() {
+    for (Head& head : heads_)
+        head.sent = Sent::No;
+    overwritten_.clear();
+    has_sent_ = false;
+}
+
+void Rows::keep_sent(Slot slot, RbColumn column) {
+    const Sent sent = heads_[slot].sent;
+    if (sent == Sent::Going || sent == Sent::Stored)
+        overwritten_.try_emplace({slot, column}, columns_[column - 1].value(slot));
+}
+
+void Rows::forget_overwritten(Slot slot) {
+    overwritten_.erase(overwritten_.lower_bound({slot, 0}), overwritten_.lower_bound({slot + 1, 0}));
+}
+
+void Rows::settle_sent() {
+    const auto overwritten = std::exchange(overwritten_, {});
+    std::vector<Slot> gone;
+    std::erase_if(list(RbBuffer::Deleted), [&](Slot slot) {
+        const bool goes = heads_[slot].sent == Sent::Deleted;
+        if (goes)
+            gone.push_back(slot);
+        return goes;
+    });
+    drop(gone);
+    for (const RbBuffer buffer : BUFFERS) {
+        for (const Slot slot : slots(buffer)) {
+            if (heads_[slot].sent == Sent::Stored) {
+                settle(slot);
+            } else if (heads_[slot].sent == Sent::Deleted) { // A script has taken it back meanwhile.
+                set_state(slot, RbState::New);
+                set_state(slot, RbState::NewModified);
+            }
+        }
+    }
+    for (const auto& [item, stored] : overwritten) {
+        const auto [slot, column] = item;
+        const Value now = columns_[column - 1].value(slot);
+        if (heads_[slot].sent != Sent::Stored || compare(stored, now) == 0)
+            continue;
+        load_item(slot, column, stored, now, true);
+        set_changed(slot, column, true);
+    }
+    forget_sent();
 }
 
 void Rows::tell(const RowChange& change) {

@@ -6,6 +6,7 @@
 
 #include "rbe/rows/rbe_column.h"
 
+#include <map>
 #include <span>
 
 namespace rbe {
@@ -126,6 +127,25 @@ public:
     void load_selection(Slot slot, bool selected) { heads_[slot].selected = selected; }
     void mark_as_read(Slot slot) { heads_[slot].as_read = true; }
 
+    // --- Writing them to the database ----------------------------------------------------------------------
+    // Scripts may change any row while the rows are written one after the other, and until all of them are
+    // settled together. So a row that was sent keeps what the database has got of the items that change then.
+
+    enum class Sent : uint8_t {
+        No,
+        Going, // Its statement is put together, and may still fail.
+        Stored,
+        Deleted,
+    };
+
+    void begin_sending(); // It forgets what was sent before and never settled.
+    void mark_sent(Slot slot, Sent sent) { heads_[slot].sent = sent; }
+    void forget_sent();
+    bool has_sent() const { return has_sent_; }
+    bool is_stored(Slot slot) const { return heads_[slot].sent == Sent::Stored; }
+    // What was sent is as the database has it, and what has changed since then is still to be written.
+    void settle_sent();
+
     void tell(const RowChange& change);
 
     std::vector<RowObserver*> observers;
@@ -136,8 +156,11 @@ private:
         RbState state;
         bool selected;
         bool as_read = false;
+        Sent sent = Sent::No;
     };
 
+    void keep_sent(Slot slot, RbColumn column); // before the item changes
+    void forget_overwritten(Slot slot);
     std::vector<Slot>& list(RbBuffer buffer) { return buffers_[static_cast<size_t>(buffer)]; }
 
     std::vector<Column> columns_;
@@ -148,6 +171,8 @@ private:
     int32_t last_id_ = 0;
     uint32_t epoch_;
     uint64_t version_ = 0;
+    bool has_sent_ = false;
+    std::map<std::pair<Slot, RbColumn>, Value> overwritten_; // what the database has got there
 };
 
 } // namespace rbe
