@@ -98,10 +98,11 @@ public:
     OuterException(const OuterException&) = delete;
     OuterException& operator=(const OuterException&) = delete;
 
-    // Puts it back in place of one that the call has left; tells whether there was such a one.
+    // Puts it back in place of one that the call has left; tells whether there was such a one. If a script
+    // has destroyed it meanwhile, what the call has left stays, or else a null object error takes its place.
     bool restore() {
         const bool left = ctx_->pending_exception;
-        if (exception_) [[unlikely]]
+        if (is_set_aside_) [[unlikely]]
             put_back();
         return left;
     }
@@ -111,6 +112,7 @@ private:
     void put_back();
 
     COB_THIS* ctx_;
+    bool is_set_aside_ = false;
     OB_OBJECT* exception_ = nullptr; // a root holder
     uint32_t id_ = 0;
     std::unique_ptr<RT_ERROR_STRUCT> spare_; // when it is the spare one, which the call may use again

@@ -408,6 +408,7 @@ bool rt_is_unwinding(const COB_THIS* ctx) {
 
 void OuterException::set_aside() {
     ++state_of(ctx_).set_aside;
+    is_set_aside_ = true;
     id_ = rt_pending_error(ctx_);
     exception_ = std::exchange(ctx_->pending_exception, nullptr);
     ob_insert_instance_ref(ctx_, exception_, &exception_);
@@ -418,6 +419,12 @@ void OuterException::set_aside() {
 void OuterException::put_back() {
     RT_ERROR_STATE& state = state_of(ctx_);
     --state.set_aside;
+    is_set_aside_ = false;
+    if (!exception_) {
+        if (!ctx_->pending_exception)
+            rt_error(ctx_, errors::null_object);
+        return;
+    }
     if (spare_)
         state.spare.record = std::move(*spare_);
     state.last_serial = exception_->serial;

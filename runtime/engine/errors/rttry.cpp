@@ -91,6 +91,7 @@ bool ob_push_gosub(COB_THIS* ctx, uint32_t return_location) {
         record->return_location = return_location;
         record->statement = ctx->try_stack;
         rt_park_saved_exception(ctx, &record->saved_exception);
+        record->had_exception = record->saved_exception;
     }
     return record;
 }

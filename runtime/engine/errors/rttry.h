@@ -25,6 +25,7 @@ struct RT_GOSUB_RECORD {
     uint32_t return_location;
     uint32_t level;
     OB_OBJECT* saved_exception;     // a root holder
+    bool had_exception;             // when it was pushed: the subroutine can destroy it
     const RT_TRY_RECORD* statement; // the innermost one, whose finally code this is
     RT_GOSUB_RECORD* below;
 };

@@ -81,6 +81,10 @@ uint32_t return_sub(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const RT_TRY_RECORD* statement = ob_get_level_exception(ctx);
     const RT_GOSUB_RECORD* call = ob_get_level_gosub(ctx);
     if (statement && call) {
+        if (call->had_exception && !call->saved_exception) { // or the script would go on as after no error
+            rt_error(ctx, errors::null_object);
+            return 0;
+        }
         ctx->pc = call->return_location;
     } else {
         rt_error(ctx, errors::bad_subroutine_return);
