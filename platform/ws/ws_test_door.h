@@ -24,9 +24,9 @@ public:
 
     // A key types what it does on an American keyboard. Shift, Ctrl and Alt are keys like the others.
     void key(uint32_t key, bool down);
-    void press_for(uint32_t key, std::u16string_view text); // The user's layout has that text on the key.
-    void text(std::u16string_view text);                    // as from an input method
-    void move_pointer(WsPoint point);                       // on the screen
+    void press_for(uint32_t key, std::u16string_view text);  // The user's layout has that text on the key.
+    void text(std::u16string_view text, WsWindow place = 0); // as from an input method
+    void move_pointer(WsPoint point);                        // on the screen
     void button(WsButton button, bool down);
     void wheel(int32_t notches);
     void forget_click(); // The next click is no double click, however soon it comes.

@@ -63,7 +63,7 @@ private:
         else
             note("up ", key, held(with));
     }
-    void text_entered(std::u16string_view text) override { note("key '", shr_to_utf8(text), "'"); }
+    void text_entered(std::u16string_view text, WsWindow) override { note("key '", shr_to_utf8(text), "'"); }
     void focus_changed(WsWindow window) override { note("focus ", window); }
     void window_moved(WsWindow window, const WsRect& to) override {
         note("moved ", window, " ", to.left, ",", to.top, " ", to.width(), "x", to.height());
@@ -179,6 +179,13 @@ TEST_F(Display, KeysBringTheirNumbersAndText) {
               "key 18 ''; key 70 'f' alt; key 16 ''; key 49 '!' shift; key 33 ''; key 13 ''; key 121 ''; ");
 }
 
+TEST_F(Display, AnAccentDoesntWaitForALetterElsewhere) {
+    desktop.press("dead_circumflex");
+    desktop.click({150, 160});
+    desktop.press("o F10");
+    EXPECT_EQ(events.until("up 121", "key"), "key 79 'o'; key 121 ''; ");
+}
+
 TEST_F(Display, KeysAreKnownByTheirPlaceWhereNoLayoutHasLatinLetters) {
     constexpr char LETTER_C[] = "54", BESIDE_ONE[] = "49", BESIDE_L[] = "47", BESIDE_P[] = "34";
     desktop.shell("setxkbmap ru");
@@ -264,6 +271,18 @@ TEST_F(Display, AWindowThatIsStillOnItsWayDoesntTakeTheFocusFromALaterOne) {
     open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
     desktop.press("a");
     EXPECT_FALSE(events.until("key 65 'a'", "focus").ends_with("focus 2; "));
+}
+
+TEST_F(Display, AWindowThatGetsTheFocusOnlyInPassingIsntReported) {
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    DesktopPeer other;
+    other.work_alone([&] {
+        display->activate(FIRST); // The thread waits in this call, and then does the next two at once.
+        display->activate(SECOND);
+        display->activate(FIRST);
+    });
+    desktop.press("a");
+    EXPECT_EQ(events.until("key 65 'a'", "focus"), "focus 1; ");
 }
 
 TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {

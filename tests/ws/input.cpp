@@ -104,6 +104,25 @@ TEST_F(Input, KeysType) {
     EXPECT_EQ(log(), "a:260 a:260 a:262 a:261 a:261");
 }
 
+// An input method may send it when the user is elsewhere.
+TEST_F(Input, AComposedTextStaysWhereItWasTyped) {
+    ws_set_focus(a);
+    ws_set_focus(b);
+    door.text(u"한", a);
+    door.text(u"국", form());
+    settle();
+    const WsWindow dialog =
+        ws_create_window({u"probe", u"", nullptr, WS_POPUP | WS_VISIBLE, 0, {0, 0, 50, 50}});
+    ws_set_focus(dialog);
+    door.text(u"어", form());
+    door.text(u"로");
+    settle();
+    EXPECT_EQ(probe(a).typed, u"한");
+    EXPECT_EQ(probe(b).typed, u"국어");
+    EXPECT_EQ(probe(dialog).typed, u"로");
+    ws_destroy_window(dialog);
+}
+
 TEST_F(Input, ComesInItsTurnWithItsKeyState) {
     ws_timer_set(a, 1, 10);
     door.advance_clock(10);

@@ -34,8 +34,14 @@ void move_focus(WsWindow window, bool is_passed) {
     if (before == window)
         return;
     queue.focus = window;
+    ws_with(before, [&](Record& record) {
+        if (const Record& top = ws_root(record); top.displayed)
+            ws_display()->finish_composing(top.handle, record.handle, ws_tick_ms() - queue.message_time);
+    });
     ws_with(window, [](Record& record) {
-        if (ws_root(record).handle == ws_shared().foreground)
+        Record& top = ws_root(record);
+        top.last_focus = record.handle;
+        if (top.handle == ws_shared().foreground)
             ws_shared().keyboard = record.handle;
     });
     ws_invalidate_frame(before);

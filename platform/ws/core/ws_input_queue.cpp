@@ -31,6 +31,8 @@ bool may_pass(const WsFilter& filter, const WsInput& input) {
 // --- Aiming ------------------------------------------------------------------------------------------------
 
 Aim aim_key(const WsInput& input) {
+    if (input.place)
+        return {{input.place, WM_CHAR, input.code, 1}};
     const WsWindow focus = ws_focus();
     const WsWindow window = focus ? focus : ws_active_window();
     if (focus ? !ws_can_focus(focus) : !ws_is_enabled(window)) // It may lie in another thread's window.

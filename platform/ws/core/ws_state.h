@@ -60,6 +60,8 @@ struct WsWindowRecord {
     bool redraw = true;
     bool takes_files = false;
 
+    WsWindow last_focus = 0; // in a top-level window: what had the keyboard last
+
     // Only a top-level window that is shown has these two.
     std::shared_ptr<WsSurface> surface;
     std::optional<WsDisplayWindow> displayed;
@@ -102,6 +104,7 @@ struct WsInput {
     int32_t distance = 0;
     std::u16string text = {};          // what the key types
     WsWindow under = 0;                // the top-level window under the pointer
+    WsWindow place = 0;                // the control for which a character is, wherever the focus lies by now
     std::function<void()> errand = {}; // It gives no message, and runs in its turn on the queue's thread.
 
     // ws_queue_input fills these in.

@@ -27,10 +27,11 @@ public:
     const XVisualInfo visual;
     const Colormap colors; // of all windows, since an old screen shows those of one map at a time
 
-    bool lost = false;             // Xlib's calls then do nothing.
-    Time input_time = CurrentTime; // of the user's last key or button
-    Window next_focus = None;      // It is to get the keys as soon as it is on the screen.
-    Window asked_focus = None;     // the last that the desktop was asked to give them
+    bool lost = false;               // Xlib's calls then do nothing.
+    Time input_time = CurrentTime;   // of the user's last key or button
+    Window next_focus = None;        // It is to get the keys as soon as it is on the screen.
+    Window asked_focus = None;       // the last that the desktop was asked to give them
+    unsigned long focus_request = 0; // the number of that request, if the server itself has got it
 
     Atom atom(const char* name); // The name is a literal.
 

@@ -100,6 +100,14 @@ public:
                 session.keyboard.set_caret(*top, caret);
         });
     }
+    void finish_composing(WsWindow window, WsWindow control, uint32_t ms_ago) override {
+        // The layer counts whole milliseconds, so one more makes sure that the moment isn't too late.
+        const XClock::time_point moment = XClock::now() - std::chrono::milliseconds(int64_t{ms_ago} + 1);
+        post([=](XSession& session) {
+            if (const XTopWindow* top = session.find(window); top && session.keyboard.is_composing())
+                session.keyboard.finish_composing(*top, control, moment);
+        });
+    }
 
     std::string clipboard_content(const char* type) {
         return ask<std::string>(

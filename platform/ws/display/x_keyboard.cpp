@@ -6,10 +6,12 @@
 #include <X11/keysym.h>
 
 #include <charconv>
+#include <thread>
 
 namespace {
 
 constexpr std::chrono::milliseconds FOCUS_GRACE(150);
+constexpr std::chrono::milliseconds TYPING_PAUSE(100);
 constexpr uint32_t NO_KEY = 0;
 
 // A row stands for `count` symbols and keys that follow each other.
@@ -131,6 +133,15 @@ uint32_t key_of(XKeyEvent event) {
     return key;
 }
 
+bool is_modifier(uint32_t key) {
+    return key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
+}
+
+// The method sends a text as the press of a key that no keyboard has.
+bool is_from_method(const XKeyEvent& event) {
+    return event.type == KeyPress && event.keycode == 0;
+}
+
 WsModifiers modifiers_apart_from(uint32_t key, unsigned state) {
     const WsModifiers all = modifiers_of(state);
     return {all.shift && key != VK_SHIFT, all.control && key != VK_CONTROL, all.alt && key != VK_MENU};
@@ -193,6 +204,70 @@ void XKeyboard::place_caret(XIC context, XPoint spot) {
     XSetICValues(context, XNPreeditAttributes, attributes.get(), nullptr);
 }
 
+void XKeyboard::place_moved_caret() {
+    caret_deadline = X_NEVER;
+    const auto context = contexts.find(moved_caret);
+    const auto caret = carets.find(moved_caret);
+    if (context != contexts.end() && caret != carets.end())
+        place_caret(context->second, caret->second);
+}
+
+bool XKeyboard::is_taken_by_method(XEvent& event) {
+    const bool is_press = event.type == KeyPress;
+    const bool taken = XFilterEvent(&event, None);
+    if (taken || is_press) {
+        last_typed = XClock::now();
+        if (caret_deadline != X_NEVER)
+            caret_deadline = last_typed + TYPING_PAUSE;
+    }
+    if (taken && is_press && !IsModifierKey(XLookupKeysym(&event.xkey, 0))) {
+        last_kept = last_typed;
+        composing_since = std::min(composing_since, last_kept);
+    }
+    return taken;
+}
+
+// The method sends the text once its context has lost the focus, but not at once when it has to ask others.
+// One that doesn't send it answers with it when the context is reset.
+std::u16string XKeyboard::composed_text(Window window, XIC context) {
+    constexpr std::chrono::milliseconds LONGEST_WAIT(50);
+    constexpr std::chrono::milliseconds BETWEEN_QUESTIONS(2);
+    const auto is_text = [](Display*, XEvent* event, XPointer) {
+        return Bool(is_from_method(event->xkey));
+    };
+    const XClock::time_point end = XClock::now() + LONGEST_WAIT;
+    std::u16string text;
+    XUnsetICFocus(context);
+    while (text.empty() && XClock::now() < end) {
+        place_caret(context, carets[window]); // Its answer comes after what was sent before.
+        if (!contexts.contains(window))
+            return {}; // The method has died.
+        for (XEvent event; XCheckIfEvent(x.display, &event, is_text, nullptr);)
+            text = typed_text(event.xkey) + text; // Xlib hands out the latest first.
+        if (text.empty())
+            std::this_thread::sleep_for(BETWEEN_QUESTIONS);
+    }
+    const Owned<char, XFree> rest(text.empty() ? Xutf8ResetIC(context) : nullptr);
+    return rest ? from_utf8(rest.get()) : text;
+}
+
+bool XKeyboard::is_composing() const {
+    constexpr std::chrono::milliseconds LONGEST_WAY(150);
+    return composing_since <= XClock::now() - LONGEST_WAY;
+}
+
+void XKeyboard::finish_composing(const XTopWindow& window, WsWindow place, XClock::time_point moment) {
+    const auto found = contexts.find(window.id());
+    if (focused != window.id() || found == contexts.end() || composing_since > moment)
+        return;
+    composing_since = X_NEVER;
+    const std::u16string text = composed_text(window.id(), found->second);
+    if (!text.empty())
+        layer.text_entered(text, place);
+    if (const auto context = contexts.find(window.id()); context != contexts.end())
+        XSetICFocus(context->second);
+}
+
 // One event can bring a whole word.
 std::u16string XKeyboard::typed_text(XKeyEvent& event) {
     constexpr size_t USUAL_ROOM = 64;
@@ -211,18 +286,22 @@ std::u16string XKeyboard::typed_text(XKeyEvent& event) {
     return text;
 }
 
-void XKeyboard::handle_key(XKeyEvent event) {
+void XKeyboard::handle_key(XKeyEvent event, const XTopWindow& window) {
     const bool down = event.type == KeyPress;
-    const bool from_method = event.keycode == 0;
+    const bool from_method = is_from_method(event);
     const uint32_t key = from_method ? NO_KEY : key_of_event(event);
     const bool types = down && (from_method || !(event.state & ControlMask));
     const std::u16string text = types ? typed_text(event) : u"";
     if (!from_method)
         x.input_time = event.time;
+    if (from_method)
+        composing_since = last_kept; // That key may have begun the next syllable.
+    else if (down && !is_modifier(key))
+        composing_since = X_NEVER;
     if (key == NO_KEY) {
         if (!text.empty())
-            layer.text_entered(text);
-    } else if (down || held[key] || key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU) {
+            layer.text_entered(text, std::exchange(left_composing, None) == window.id() ? window.handle : 0);
+    } else if (down || held[key] || is_modifier(key)) {
         // The input method keeps the press of its keys, but not always their release. A modifier may have
         // been pressed in another program.
         held[key] = down;
@@ -240,9 +319,17 @@ void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window)
         (event.type == FocusIn ? XSetICFocus : XUnsetICFocus)(context);
     if (event.type == FocusIn) {
         focused = window.id();
+        if (left_composing == focused)
+            left_composing = None;
         loss_deadline = X_NEVER;
-        layer.focus_changed(window.handle);
+        // The server tells of an earlier wish when a later one is already on its way.
+        const bool is_overtaken = event.serial < x.focus_request && window.id() != x.asked_focus;
+        if (!is_overtaken)
+            layer.focus_changed(window.handle);
     } else if (focused == window.id()) {
+        if (is_composing())
+            left_composing = window.id();
+        composing_since = X_NEVER;
         lose_focus();
     }
 }
@@ -250,6 +337,13 @@ void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window)
 void XKeyboard::lose_focus() {
     focused = None;
     loss_deadline = XClock::now() + FOCUS_GRACE;
+}
+
+void XKeyboard::keep_deadlines() {
+    if (XClock::now() >= loss_deadline)
+        report_loss();
+    if (XClock::now() >= caret_deadline)
+        place_moved_caret();
 }
 
 void XKeyboard::report_loss() {
@@ -262,8 +356,8 @@ void XKeyboard::set_caret(const XTopWindow& window, const WsRect& caret) {
     const XPoint spot = {static_cast<short>(caret.left - window.origin().x),
                          static_cast<short>(caret.bottom - window.origin().y)};
     carets[window.id()] = spot;
-    if (const auto found = contexts.find(window.id()); found != contexts.end())
-        place_caret(found->second, spot);
+    moved_caret = window.id();
+    caret_deadline = last_typed + TYPING_PAUSE;
 }
 
 void XKeyboard::forget(const XTopWindow& window) {

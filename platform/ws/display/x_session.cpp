@@ -75,13 +75,12 @@ void XSession::work() {
     while (!x.lost && XPending(x.display) > 0) {
         XEvent event;
         XNextEvent(x.display, &event);
-        if (!XFilterEvent(&event, None) && !clipboard.handle_event(event))
+        if (!keyboard.is_taken_by_method(event) && !clipboard.handle_event(event))
             handle_event(event);
     }
     let_go_of_left();
     mouse.report_leaving();
-    if (XClock::now() >= keyboard.deadline())
-        keyboard.report_loss();
+    keyboard.keep_deadlines();
     if (XClock::now() >= clipboard.deadline())
         clipboard.give_up();
     for (auto& [handle, top] : windows) {
@@ -125,14 +124,14 @@ void XSession::handle_event(XEvent& event) {
     XTopWindow& top = found->second;
     switch (event.type) {
     case KeyPress:
-    case KeyRelease: return keyboard.handle_key(event.xkey);
+    case KeyRelease: return keyboard.handle_key(event.xkey, top);
     case FocusIn:
     case FocusOut: return keyboard.handle_focus(event.xfocus, top);
+    case ButtonPress: keyboard.finish_composing(top, 0, XClock::now()); [[fallthrough]];
+    case ButtonRelease:
     case MotionNotify:
     case EnterNotify:
-    case LeaveNotify:
-    case ButtonPress:
-    case ButtonRelease: return mouse.handle_event(event, top.handle);
+    case LeaveNotify: return mouse.handle_event(event, top.handle);
     case Expose:
         return pictures.expose(top.handle, WsRect::at({event.xexpose.x, event.xexpose.y},
                                                       {event.xexpose.width, event.xexpose.height}));
@@ -151,7 +150,7 @@ void XSession::handle_left_event(const XEvent& event) {
     if (found == leaving.end())
         return;
     if (event.type == KeyPress || event.type == KeyRelease)
-        keyboard.handle_key(event.xkey);
+        keyboard.handle_key(event.xkey, found->window.mapped());
     else if (event.type == FocusIn || event.type == FocusOut)
         keyboard.handle_focus(event.xfocus, found->window.mapped());
 }

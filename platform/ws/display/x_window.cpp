@@ -200,8 +200,10 @@ void XTopWindow::activate() {
     asked_for_focus = true;
     if (x.manager_offers("_NET_ACTIVE_WINDOW"))
         x.ask_manager(window, "_NET_ACTIVE_WINDOW", {FROM_APPLICATION, x.input_time});
-    else
+    else {
+        x.focus_request = NextRequest(x.display);
         XSetInputFocus(x.display, window, RevertToPointerRoot, CurrentTime);
+    }
 }
 
 void XTopWindow::set_icon(const WsSurface& icon) {

@@ -75,6 +75,10 @@ public:
 
     virtual void set_caret(WsWindow window, const WsRect& caret) = 0; // for the input method
 
+    // The keys have left this control. What an input method had begun to compose there so many milliseconds
+    // ago, when that was decided, is reported as the control's text.
+    virtual void finish_composing(WsWindow window, WsWindow control, uint32_t ms_ago) = 0;
+
     // Lines end with LF here.
     virtual std::u16string clipboard_text() = 0;
     virtual std::string clipboard_rtf() = 0;
@@ -102,7 +106,10 @@ public:
     // for Ctrl and a letter, Enter, Tab, Escape and Backspace the layer knows that itself. The modifiers are
     // those held apart from the key.
     virtual void key_changed(uint32_t key, bool down, std::u16string_view text, WsModifiers modifiers) = 0;
-    virtual void text_entered(std::u16string_view text) = 0; // without a key, as by an input method
+
+    // Without a key, as by an input method. It goes to the place to which the keys go now, or which is named
+    // because they have left it meanwhile: a control, or the window in which they were.
+    virtual void text_entered(std::u16string_view text, WsWindow place) = 0;
 
     // The desktop has given the keys to this window, or with 0 to another program.
     virtual void focus_changed(WsWindow window) = 0;

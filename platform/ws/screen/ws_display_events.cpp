@@ -45,6 +45,15 @@ void queue_for_keyboard(WsInput input) {
         ws_queue_input(*queue, std::move(input));
 }
 
+// Where a text belongs that was typed into this window; 0 when the keys are still there, or it has gone.
+WsWindow control_of_text(WsWindow place) {
+    WsWindowRecord* window = ws_find_window(place);
+    if (!window || window->parent)
+        return window ? place : 0;
+    WsWindowRecord* keyboard = ws_find_window(ws_shared().keyboard);
+    return keyboard && &ws_root(*keyboard) == window ? 0 : window->last_focus;
+}
+
 bool is_owned_by(WsWindow window, WsWindow owner) {
     while (window && window != owner)
         window = ws_owner(window);
@@ -157,10 +166,15 @@ public:
                             .text = std::u16string(text)});
     }
 
-    void text_entered(std::u16string_view text) override {
+    void text_entered(std::u16string_view text, WsWindow place) override {
         const auto lock = ws_lock();
-        for (const char16_t unit : text)
-            queue_for_keyboard({.kind = Kind::Character, .code = unit});
+        const WsWindow control = control_of_text(place);
+        for (const char16_t unit : text) {
+            if (WsQueue* queue = queue_of(control))
+                ws_queue_input(*queue, {.kind = Kind::Character, .code = unit, .place = control});
+            else
+                queue_for_keyboard({.kind = Kind::Character, .code = unit});
+        }
     }
 
     void focus_changed(WsWindow window) override {

@@ -37,6 +37,7 @@ public:
     void hold_pointer(bool) override {}
     bool begin_drag(WsWindow, WsHit, WsPoint) override { return false; }
     void set_caret(WsWindow, const WsRect&) override {}
+    void finish_composing(WsWindow, WsWindow, uint32_t) override {}
 
 private:
     struct Shown {

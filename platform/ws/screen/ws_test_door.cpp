@@ -92,8 +92,8 @@ void WsTestDoor::press_for(uint32_t key, std::u16string_view text) {
     ws_display_events().key_changed(key, true, text, held_modifiers());
 }
 
-void WsTestDoor::text(std::u16string_view text) {
-    ws_display_events().text_entered(text);
+void WsTestDoor::text(std::u16string_view text, WsWindow place) {
+    ws_display_events().text_entered(text, place);
 }
 
 void WsTestDoor::move_pointer(WsPoint point) {
