@@ -13,6 +13,10 @@
 WsWindow ws_active_window();
 WsWindow ws_set_active_window(WsWindow window);
 
+// For a top-level window that keeps the user from others, which are disabled meanwhile. When one of those is
+// shown or clicked, the active window stays so and comes to the top, so that it can't be covered.
+void ws_mark_modal(WsWindow window);
+
 // The active window, of whichever thread, that the user's keys go to.
 WsWindow ws_foreground_window();
 

@@ -211,6 +211,26 @@ TEST_F(Controls, AMessageBoxIsAnsweredByKeys) {
     EXPECT_EQ(dialogs.requests().at(0).text, u"Again?");
 }
 
+// A timer's script may show a window over the box.
+TEST_F(Controls, AWindowShownMeanwhileLeavesTheMessageBoxWithinReach) {
+    const WsWindow other = open_window({1000, 800}, WS_OVERLAPPEDWINDOW, {0, 0});
+    ws_show_window(other, SW_HIDE);
+    meanwhile([=, this] {
+        const WsWindow box = ws_active_window();
+        ws_show_window(other, SW_SHOW);
+        EXPECT_FALSE(ws_is_enabled(other));
+        EXPECT_EQ(ws_active_window(), box);
+        EXPECT_EQ(ws_children(0).front(), box);
+        ws_set_window_pos(other, WS_TO_TOP, {}, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        EXPECT_EQ(ws_children(0).front(), other);
+        click(other);
+        EXPECT_EQ(ws_children(0).front(), box);
+        press(VK_RETURN);
+    });
+    EXPECT_EQ(ws_message_box(form(), u"Text", u"Caption", MB_YESNOCANCEL | MB_TASKMODAL), IDYES);
+    EXPECT_TRUE(ws_is_enabled(other));
+}
+
 // --- All classes -------------------------------------------------------------------------------------------
 
 constexpr struct Kind {

@@ -57,6 +57,11 @@ enum class WsActivation {
     Reported // by the desktop, which may have turned to another window since
 };
 void ws_activate(WsWindow window, WsActivation how);
+
+// Where the user stays when a modal window keeps him from this disabled one, or 0: the active window, unless
+// it is disabled too.
+WsWindow ws_kept_in(WsWindow disabled);
+
 bool ws_awaits_other_focus(WsWindow window); // The desktop will give it to a later window. Under the lock.
 void ws_give_way(); // The thread's active window is so no longer, unless the foreground is still the
                     // thread's.

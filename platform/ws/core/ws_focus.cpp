@@ -169,6 +169,22 @@ void ws_activate(WsWindow window, WsActivation how) {
         ws_settle_focus(window);
 }
 
+void ws_mark_modal(WsWindow window) {
+    ws_store(window, &Record::modal, true);
+}
+
+WsWindow ws_kept_in(WsWindow disabled) {
+    if (!ws_is_own(disabled) || ws_is_enabled(disabled))
+        return 0;
+    std::vector<WsWindow> usable = ws_thread_windows(os_thread_id());
+    std::erase_if(usable, [](WsWindow other) { return !ws_is_enabled(other) || !ws_is_visible(other); });
+    const auto modal =
+        std::ranges::find_if(usable, [](WsWindow other) { return ws_with(other, &Record::modal); });
+    if (modal == usable.end())
+        return 0;
+    return std::ranges::count(usable, ws_active_window()) ? ws_active_window() : *modal;
+}
+
 void ws_give_way() {
     if (!ws_is_own(ws_foreground_window()))
         ws_activate(0, WsActivation::Forced);

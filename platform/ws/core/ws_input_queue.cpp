@@ -143,6 +143,8 @@ bool take_mouse(WsQueue& queue, const WsInput& input, const Aim& aim) {
         return true;
     if (!window) {
         ws_set_cursor(ws_stock_cursor(IDC_ARROW));
+        if (const WsWindow present = input.down ? ws_kept_in(input.under) : 0)
+            ws_activate(present, WsActivation::Clicked);
         return false;
     }
     const bool delivered = !input.down || activate_by_click(aim);

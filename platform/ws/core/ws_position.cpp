@@ -313,8 +313,10 @@ void activate_after_change(WsWindow window) {
     const uint32_t style = ws_style(window);
     if (style & WS_CHILD)
         ws_send(window, WM_CHILDACTIVATE);
-    else if (style & WS_VISIBLE)
-        ws_activate(window, WsActivation::Asked);
+    else if (style & WS_VISIBLE) {
+        const WsWindow present = ws_kept_in(window);
+        ws_activate(present ? present : window, WsActivation::Asked);
+    }
 }
 
 } // namespace

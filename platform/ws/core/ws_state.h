@@ -59,6 +59,7 @@ struct WsWindowRecord {
     bool frame_invalid = false;
     bool redraw = true;
     bool takes_files = false;
+    bool modal = false;
 
     WsWindow last_focus = 0; // in a top-level window: what had the keyboard last
 

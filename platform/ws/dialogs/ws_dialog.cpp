@@ -79,12 +79,11 @@ WsWindow WsDialog::add(std::u16string_view class_name, uint16_t id, const WsRect
     return control;
 }
 
+// Hidden ones too: they may be shown while the dialog waits.
 std::vector<WsWindow> WsDialog::disable_others(WsModality modality) const {
     std::vector<WsWindow> others =
         modality == WsModality::Thread ? ws_thread_windows(os_thread_id()) : std::vector<WsWindow>();
-    std::erase_if(others, [](WsWindow other) {
-        return !ws_is_visible(other) || ws_ex_style(other) & WS_EX_NOACTIVATE;
-    });
+    std::erase_if(others, [](WsWindow other) { return ws_ex_style(other) & WS_EX_NOACTIVATE; });
     others.push_back(ws_owner(window_));
 
     std::vector<WsWindow> disabled;
@@ -109,6 +108,7 @@ std::optional<uint16_t> WsDialog::run(uint16_t focus_id, WsModality modality,
     outer_ = std::exchange(innermost_, this);
 
     last_focus_ = item(focus_id);
+    ws_mark_modal(window_);
     ws_show_window(window_, SW_SHOW);
     give_focus(item(focus_id));
     const auto is_over = [&] {

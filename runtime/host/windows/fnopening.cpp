@@ -101,6 +101,7 @@ bool open_modal(FN_CTLDATA& ctl, WsWindow parent) {
     ++task.response_windows;
     const bool opened = create(ctl, parent);
     if (opened) {
+        ws_mark_modal(ctl.hwnd);
         show_first_time(ctl);
         FN_SendTabInit(ctl);
         wait_until_closed(ctl);
