@@ -28,6 +28,13 @@ The first file of that name in the working folder, the folder of the application
 
 Scripts reach it with `RegistrySet` and `RegistryGet`. An application's own keys begin with a root, as `HKEY_CURRENT_USER\\Software\\Library`; without one these give -1. It also holds what applications and the engine keep themselves: the layouts of docked sheets, the settings of `twsync` objects, and the classes of components.
 
+An administrator can write the file too: it is UTF-8, and a `%` in a value is written `%25`. While it has a line of another form, nothing can be read from it or stored in it.
+
+    [Printing]
+    Folder=text:/srv/slips
+    [Mail\\Default]
+    Server=text:smtps://mail.example
+
 {stored}
 '''
 

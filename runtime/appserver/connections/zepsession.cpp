@@ -38,8 +38,8 @@ std::vector<ZepString> ZEP_RemoteSession::getOrbOptions() const {
 
 // A call through a nil proxy throws, as each of these steps may.
 int32_t ZEP_RemoteSession::Open(const ZepString& location, const char* user, const char* password) try {
-    const CORBA_Object manager = zep_orb_with(getOrbOptions()).resolve_initial_references(location.c_str());
-    server_ = SessionManager::Manager::_narrow(manager).createSession(user, password);
+    manager_ = zep_orb_with(getOrbOptions()).resolve_initial_references(location.c_str());
+    server_ = SessionManager::Manager::_narrow(manager_).createSession(user, password);
     return server_.is_nil() ? SMI_NOT_CONNECTED : KX_OK;
 } catch (const CORBA_Exception&) {
     return SMI_NOT_CONNECTED;

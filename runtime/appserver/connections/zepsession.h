@@ -58,6 +58,9 @@ protected:
 private:
     const uint32_t id_ = shr_next_unique_id();
     const WeakHolder creator_;
+    // It keeps the connection open by which the login has come. The server may name its objects by another
+    // address, and would end the login with that connection.
+    CORBA_Object manager_;
     SessionManager::Session server_;
 };
 
