@@ -207,6 +207,8 @@ void DbChannel::prepare(Text text, DBI_PARAMS&& parameters, bool may_be_cursor) 
             return;
         }
         end();
+        if (ending_ = db_ending(tokens); ending_ != DbEnding::None)
+            return;
         prepared = prepare_anew(session, text, tokens, parameters, use);
     }
     end();
@@ -224,6 +226,8 @@ void DbChannel::run() {
     link().session();
     if (positioned_)
         return run_positioned(*std::exchange(positioned_, std::nullopt));
+    if (ending_ != DbEnding::None)
+        return link().end_by_text(ending_);
     if (state_ != State::Prepared)
         throw DbError(shr_text(ShrText::DbNotPrepared));
     try {
@@ -258,6 +262,7 @@ void DbChannel::end_last() noexcept {
     spent_parameters = std::ranges::all_of(parameters_, is_small) ? std::move(parameters_) : DBI_PARAMS();
     parameters_.clear();
     positioned_.reset();
+    ending_ = DbEnding::None;
     kept_.reset();
     state_ = State::Ended;
 }

@@ -20,7 +20,7 @@ public:
     void end() noexcept {
         next_items = {};
         connection_.more_results = false;
-        if (state_ != State::Ended || prepared_ || positioned_)
+        if (state_ != State::Ended || prepared_ || positioned_ || ending_ != DbEnding::None)
             end_last();
     }
 
@@ -62,6 +62,7 @@ private:
     DbPreparedPtr prepared_;
     DBI_PARAMS parameters_;
     std::optional<Positioned> positioned_;
+    DbEnding ending_ = DbEnding::None; // Such a text isn't prepared.
 
     enum class State { Prepared, BeforeRows, OnRow, Ended } state_ = State::Ended;
     // Once rows are kept they all come from here. The position counts from 1, and may be one beyond an end.

@@ -52,6 +52,20 @@ void DbLink::rollback() {
     session().rollback();
 }
 
+void DbLink::end_by_text(DbEnding ending) {
+    const bool begins_next = has_begun_;
+    std::optional<DbError> failure;
+    try {
+        ending == DbEnding::Commit ? commit() : rollback();
+    } catch (const DbError& error) {
+        failure = error;
+    }
+    if (begins_next)
+        begin();
+    if (failure)
+        throw *failure;
+}
+
 bool DbLink::finds_lost(DbError& error) {
     constexpr std::u16string_view GENERAL_ERROR = u"HY000"; // A driver says then only what it was doing.
     if (!is_usable() || !(error.ends_connection || session_->is_lost()))

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "db/db_driver.h"
+#include "db/db_sqltext.h"
 #include "shr/text/shr_texts.h"
 
 // A cursor may have its row changed by "where current of", unless it is only read.
@@ -39,6 +40,8 @@ public:
     void begin();
     void commit();
     void rollback();
+    // For a text, after which the client's next statement is in a transaction again if this one was.
+    void end_by_text(DbEnding ending);
     // Counts the transactions that weren't kept, also one of which the client will hear only at its end.
     uint32_t rollbacks() const { return rollbacks_ + (session_ && session_->was_taken_back()); }
 

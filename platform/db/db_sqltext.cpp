@@ -188,6 +188,18 @@ Text db_bare_name(const DbToken& name) {
     return name.kind == DbToken::QuotedName ? name.text.substr(1, name.text.size() - 2) : name.text;
 }
 
+DbEnding db_ending(DbTokens tokens) {
+    constexpr size_t LONGEST = 2;
+    if (!tokens.empty() && tokens.back().is(u";"))
+        tokens = tokens.first(tokens.size() - 1);
+    const bool is_plain = tokens.size() == 1 || (tokens.size() == LONGEST &&
+                                                 (tokens[1].is(u"work") || tokens[1].is(u"transaction")));
+    if (is_plain && (tokens[0].is(u"commit") || tokens[0].is(u"end")))
+        return DbEnding::Commit;
+    return is_plain && (tokens[0].is(u"rollback") || tokens[0].is(u"abort")) ? DbEnding::Rollback
+                                                                             : DbEnding::None;
+}
+
 Text db_text_of(DbTokens tokens) {
     return tokens.empty() ? Text() : Text(tokens[0].text.data(), tokens.back().end() - tokens[0].begin);
 }

@@ -49,6 +49,11 @@ size_t db_call_length(DbTokens tokens);
 // Gives the name without its quotes; those inside it stay doubled.
 std::u16string_view db_bare_name(const DbToken& name);
 
+// What the text does, where it does just that: "rollback to", "commit and chain" and others are no such
+// texts.
+enum class DbEnding : uint8_t { None, Commit, Rollback };
+DbEnding db_ending(DbTokens tokens);
+
 bool db_is_name(std::u16string_view text);
 constexpr bool db_is_word_unit(char16_t unit) {
     const char16_t letter = shr_lower_ascii(unit);

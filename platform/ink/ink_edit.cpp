@@ -103,6 +103,8 @@ private:
     }
 
     void on_capture_lost() override {
+        if (ink_->drawn_ && ink_->drawn_->is_tap()) // It was to place the caret.
+            ink_->end_stroke();
         ink_->interrupt_stroke();
         WsTextField::on_capture_lost();
     }

@@ -359,6 +359,12 @@ static OsError write_over(OsFile& file, int64_t size, const std::function<bool()
                : last_error();
 }
 
+// Whoever has the file open would find half of the old content in it, and half of the new.
+static OsError write_over_alone(OsFile& file, int64_t size, const std::function<bool()>& write) {
+    return claim(file.descriptor(), OS_WRITE, OS_READ_WRITE) ? write_over(file, size, write)
+                                                             : OsError::Sharing;
+}
+
 static bool copy_content(OsFile& source, OsFile& target) {
     std::string bytes;
     do {
@@ -394,11 +400,8 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
 
     OsDraft copy;
     OsError error = copy.begin(to);
-    if (error == OsError::Denied && opened == OsError::None)
-        return claim(old.descriptor(), OS_WRITE, OS_READ_WRITE)
-                   ? write_over(old, source.size(), [&] { return copy_content(source, old); })
-                   : OsError::Sharing;
-    if (error == OsError::None)
+    const bool was_read = error == OsError::None;
+    if (was_read)
         error = copy_to(copy.file);
     if (struct stat status;
         error == OsError::None && !source.is_stream() && fstat(source.descriptor(), &status) == 0) {
@@ -406,7 +409,13 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
         fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
         futimens(copy.file.descriptor(), times);
     }
-    return error == OsError::None ? copy.publish(replace) : error;
+    if (error == OsError::None)
+        error = copy.publish(replace);
+    // The folder takes no new file, or lets only its owner replace this one.
+    if (error == OsError::Denied && opened == OsError::None &&
+        (!was_read || source.seek(0, OsOrigin::Beginning) == 0))
+        return write_over_alone(old, source.size(), [&] { return copy_content(source, old); });
+    return error;
 }
 
 // Replaces nothing.
@@ -546,7 +555,10 @@ OsError os_save_file(const std::string& path, std::string_view content) {
         return opened;
     if (old.is_stream())
         return old.write(content) ? OsError::None : last_error();
-    return os_replace_file(path, content, &written, OS_NO_ACCESS);
+    const OsError error = os_replace_file(path, content, &written, OS_NO_ACCESS);
+    if (error == OsError::Denied && opened == OsError::None) // as in `os_copy_file`
+        return write_over_alone(old, std::ssize(content), [&] { return old.write(content); });
+    return error;
 }
 
 // Until it is closed. Who had the turn before may have put another file in its place.

@@ -126,8 +126,9 @@ std::string os_file_head(const std::string& path, size_t count);
 [[nodiscard]] OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next,
                                       OsAccess denied);
 
-// Saves a whole file for a user, as a draft. Who denies writing to the old one is obeyed, be it by its rights
-// or by having it open. A stream just gets the content.
+// Saves a whole file for a user, as a draft, or in place where the folder doesn't let him replace it. Who
+// denies writing to the old one is obeyed, be it by its rights or by having it open. A stream just gets the
+// content.
 [[nodiscard]] OsError os_save_file(const std::string& path, std::string_view content);
 
 // Has `edit` change the content of a file, unless it answers false; once more when another program has

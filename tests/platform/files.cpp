@@ -312,7 +312,7 @@ pid_t start_as(uid_t user, const std::function<int()>& body) {
     });
 }
 
-TEST_F(Files, UsersShareAProfile) {
+TEST_F(Files, UsersShareTheirFiles) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can act as several users";
     constexpr uid_t OWNER = 2001, OTHER = 2002;
@@ -325,12 +325,18 @@ TEST_F(Files, UsersShareAProfile) {
         const std::string path = std::string(folder) + "/a.ini";
         std::filesystem::create_directory(folder);
         write_file(path.c_str(), "[s]\n");
+        write_file("new.ini", "[new]\n");
+        ASSERT_EQ(chmod("new.ini", file_mode | S_IROTH), 0); // The copy gets these rights.
         for (const auto& [name, mode] : {std::pair(std::string(folder), folder_mode), {path, file_mode}})
             ASSERT_TRUE(chown(name.c_str(), OWNER, SHARED_GROUP) == 0 && chmod(name.c_str(), mode) == 0);
         for (const uid_t user : {OTHER, OWNER, OTHER}) {
             EXPECT_EQ(result_of(start_as(user,
                                          [&] {
-                                             return !shr_profile_write(path, {u"s", u"k"}, u"1");
+                                             const bool is_copied =
+                                                 os_copy_file("new.ini", path, true) == OsError::None;
+                                             return !(is_copied &&
+                                                      os_save_file(path, "[s]\n") == OsError::None &&
+                                                      shr_profile_write(path, {u"s", u"k"}, u"1"));
                                          })),
                       0)
                 << folder << user;

@@ -199,14 +199,20 @@ TEST_F(Printing, LettersWrapTheirFieldsAndGoOnWhereTheLastPageHasEnded) {
     build("app", "Open(w_letter)", {{"w_letter.srw", R"(global type w_letter from window
         end type
         event open; long i
+        string words
         rte.InputFieldInsert("matter")
         rte.InputFieldChangeData("matter", Fill("one word after another ", 23 * 20) + "closing")
         for i = 1 to 120
             rte.ReplaceText("~r~nline" + String(i))
         next
+        for i = 1 to 2000
+            words += "word" + String(i) + " "
+        next
+        rte.ReplaceText("~r~n" + words)
         rte.ShowHeadFoot(true, true); rte.InputFieldInsert("head")
         PrintSetPrinter("PDF")
         say(rte.Print(1, "", true, false))
+        rte.rightmargin = 1000
         rte.InsertDocument("wide.html", true)
         say(rte.SaveDocument("wide.pdf"))
         Close(this)
@@ -217,11 +223,13 @@ TEST_F(Printing, LettersWrapTheirFieldsAndGoOnWhereTheLastPageHasEnded) {
         end type
         event printheader
         InputFieldChangeData("head", "page" + String(currentpage) + Fill("~r~nhead", 6 * 12 / currentpage))
+        rightmargin = 500 * currentpage // for the next letter
         end event)"}});
     EXPECT_EQ(run("./app"), "1|1");
     const std::string lines = "pdftotext letter.pdf - | grep -o 'line[0-9]*' | ";
     EXPECT_EQ(Command(lines + "wc -l").rest(), "120");
     EXPECT_EQ(Command(lines + "uniq | wc -l").rest(), "120");
+    EXPECT_EQ(Command("pdftotext letter.pdf - | grep -oE 'word[0-9]+' | wc -l").rest(), "2000");
     EXPECT_GT(place_of("closing", "letter.pdf", 1).y, 0);
     EXPECT_LT(place_of("closing", "letter.pdf", 1).x, 7268);
     const WsSurface page = picture_of("wide.pdf"); // The picture is as wide as the text, and keeps its shape.

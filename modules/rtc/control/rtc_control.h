@@ -199,6 +199,7 @@ private:
     bool preview_ = false;
     std::optional<Pages> pages_;
     std::vector<Pages::Start> begun_pages_ = {{}};          // while they are printed
+    std::optional<Paper> printed_paper_;                    // likewise, whatever events change
     std::optional<std::pair<size_t, WsSurface>> previewed_; // the page that was last shown
 
     std::deque<Step> history_;

@@ -166,6 +166,7 @@ bool Control::print(const RichTextPrintRequest& request) {
                                             .asks = request.print_dialog,
                                             .owner = ws_top_level(window())});
     bool is_sound = job;
+    printed_paper_ = paper_;
     for (size_t done = 0; is_sound; done++) { // Their number can change with what the scripts do.
         const std::vector<size_t> wanted = pages_in(range, pages().count());
         if (done >= wanted.size())
@@ -175,6 +176,7 @@ bool Control::print(const RichTextPrintRequest& request) {
     }
     if (alive()) {
         begun_pages_ = {{}};
+        printed_paper_.reset();
         forget_pages();
     }
     if (!is_sound)

@@ -47,7 +47,8 @@ bool Control::set_paper(const Paper& paper) {
 }
 
 const Pages& Control::pages() {
-    return pages_ ? *pages_ : pages_.emplace(stories_, paper_, printer_, begun_pages_);
+    return pages_ ? *pages_
+                  : pages_.emplace(stories_, printed_paper_.value_or(paper_), printer_, begun_pages_);
 }
 
 // The preview always has its pages.

@@ -101,10 +101,6 @@ public:
     // A statement with more values would crash the driver or break the connection.
     virtual uint16_t most_values() const { return INT16_MAX; }
 
-    // A server that has taken the transaction back begins another with the next statement. Without a word
-    // COMMIT would keep just what came after the failure.
-    [[noreturn]] void refuse_commit();
-
     // Is called before a statement runs, which may be a script's own SAVEPOINT.
     virtual void before_run(bool /*is_savepoint*/) {}
 

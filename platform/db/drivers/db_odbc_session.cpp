@@ -278,17 +278,13 @@ void OdbcSession::set_autocommit(bool on) {
     has_worked_ = false;
 }
 
-void OdbcSession::refuse_commit() {
-    const bool has_next = in_transaction();
-    rollback();
-    if (has_next)
-        begin();
-    throw DbError(shr_text(ShrText::DbRolledBack));
-}
-
+// A server that has taken the transaction back begins another with the next statement. Without a word COMMIT
+// would keep just what came after the failure.
 void OdbcSession::commit() {
-    if (taken_back_)
-        refuse_commit();
+    if (taken_back_) {
+        rollback();
+        throw DbError(shr_text(ShrText::DbRolledBack));
+    }
     end_transaction(SQL_COMMIT);
 }
 

@@ -261,9 +261,6 @@ void OdbcStatement::run() try {
     // Behind the driver's savepoint this mode would end with the statement itself.
     if (!session_.runs_texts_directly() && begins_with_any(text_, {u"set transaction read only"}))
         throw DbError(shr_text(ShrText::DbReadOnlyLate));
-    if (session_.was_taken_back() && ends_transaction(text_) &&
-        !begins_with_any(text_, {u"rollback", u"abort"}))
-        session_.refuse_commit();
     session_.before_run(begins_with_any(text_, {u"savepoint"}));
     if (timeout_ != session_.timeout())
         handle_.check(

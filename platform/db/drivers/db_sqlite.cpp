@@ -415,9 +415,10 @@ SqliteStatement::SqliteStatement(SqliteSession& session, Text text) : session_(s
 
 // Tells whether triggers do the statement's work. The database doesn't count the rows of a view.
 bool SqliteStatement::changes_view(DbTokens tokens) const {
-    if (!(tokens[0].is(u"update") || tokens[0].is(u"delete")) || db_find(tokens, u"returning"))
+    if (verb_ == Verb::Other || tokens[0].is(u"with") || db_find(tokens, u"returning"))
         return false;
-    const DbTokens rest = tokens.subspan(tokens[1].is(u"from") ? 2 : tokens[1].is(u"or") ? 3 : 1);
+    DbTokens rest = tokens.subspan(tokens[1].is(u"or") ? 3 : 1); // "or" and what to do about a conflict
+    rest = rest.subspan(rest[0].is(u"into") || rest[0].is(u"from") ? 1 : 0);
     const DbTokens name = rest.first(db_name_length(rest));
     if (name.empty())
         return false;
@@ -530,8 +531,7 @@ void SqliteStatement::run() {
     session_.after_statement();
     if (api_.sqlite3_stmt_status(handle(), SQLITE_STMTSTATUS_REPREPARE, true) > 0) {
         describe();
-        is_outdated_ =
-            verb_ == Verb::Change && !counts_ && changes_view(db_scan(wide(api_.sqlite3_sql(handle()))));
+        is_outdated_ = !counts_ && changes_view(db_scan(wide(api_.sqlite3_sql(handle()))));
     }
     if (found)
         rows_ = Rows::FirstWaiting;
@@ -603,7 +603,7 @@ DbValue SqliteStatement::value(size_t column) {
 }
 
 std::optional<int64_t> SqliteStatement::new_row_id() {
-    if (verb_ != Verb::Insert || changed_rows() == 0)
+    if (verb_ != Verb::Insert || counts_ || changed_rows() == 0) // The triggers of a view keep theirs.
         return std::nullopt;
     return api_.sqlite3_last_insert_rowid(session_.db());
 }

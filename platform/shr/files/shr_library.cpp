@@ -64,22 +64,24 @@ public:
         const auto found = files_.find(path);
         if (found == files_.end() || --found->second.holders > 0)
             return;
-        let_go(found->second);
+        if (found->second.descriptor >= 0)
+            os_close_beside_locks(found->second.descriptor);
         files_.erase(found);
     }
 
-    // From now on the name means the present file.
+    // From now on the name means the present file. The held one stays open, since another thread may just be
+    // on its way there.
     void forget(const char16_t* path) {
         const std::lock_guard lock(mutex_);
         if (const auto found = files_.find(path); found != files_.end())
-            let_go(found->second);
+            found->second.is_meant = false;
     }
 
     // A path that leads to the held file, whatever has become of its name; empty when there is none.
     std::string path_of(const char16_t* path) {
         const std::lock_guard lock(mutex_);
         const auto found = files_.find(path);
-        const bool is_held = found != files_.end() && found->second.descriptor >= 0;
+        const bool is_held = found != files_.end() && found->second.is_meant && found->second.descriptor >= 0;
         return is_held ? "/proc/self/fd/" + std::to_string(found->second.descriptor) : "";
     }
 
@@ -87,12 +89,8 @@ private:
     struct Held {
         size_t holders = 0;
         int descriptor = -1;
+        bool is_meant = true; // by the name
     };
-
-    static void let_go(Held& held) {
-        if (held.descriptor >= 0)
-            os_close_beside_locks(std::exchange(held.descriptor, -1));
-    }
 
     std::mutex mutex_;
     std::map<std::u16string, Held, std::less<>> files_;
