@@ -246,6 +246,29 @@ story = "waited "
 end event
 )";
 
+// Here thousands of calls wait already when the first key posts its own.
+constexpr char CROWD[] = R"(global type w_crowd from window
+event work ()
+event first_key kxm_custom01
+event second_key kxm_custom02
+end type
+type variables
+long done
+end variables
+event open; long i
+for i = 1 to 3000; post event work(); next
+Post(Handle(this), 1024, 0, 0)
+Post(Handle(this), 1025, 0, 0)
+end event
+event work; done++
+end event
+event first_key; post event work()
+end event
+event second_key; if done < 500 then story += "soon "
+Close(this)
+end event
+)";
+
 // Nothing closes these two.
 constexpr char MAIN[] = "global type w_main from window\nend type\n";
 constexpr char DIALOG[] = "global type w_dialog from window\nwindowtype windowtype = response!\nend type\n";
@@ -266,6 +289,7 @@ protected:
                                                                     {u"w_ask.win", crlf(ASK)},
                                                                     {u"w_busy.win", crlf(BUSY)},
                                                                     {u"w_typist.win", crlf(TYPIST)},
+                                                                    {u"w_crowd.win", crlf(CROWD)},
                                                                     {u"w_slow.win", crlf(SLOW)},
                                                                     {u"w_brief.win", crlf(BRIEF)},
                                                                     {u"w_opener.win", crlf(OPENER)},
@@ -371,6 +395,11 @@ TEST_F(Application, CallsThatGoOnPostingThemselvesLeaveWindowsTheirTurn) {
 
 TEST_F(Application, WhatAKeyPostsComesBeforeTheNextKey) {
     build("Open(w_typist)", "if story = 'moved typed ' then leave(3)");
+    EXPECT_EQ(run(), 3) << told;
+}
+
+TEST_F(Application, ThousandsOfPostedCallsKeepNobodyWaiting) {
+    build("Open(w_crowd)", "if story = 'soon ' then leave(3)");
     EXPECT_EQ(run(), 3) << told;
 }
 

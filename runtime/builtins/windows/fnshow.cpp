@@ -91,6 +91,8 @@ int16_t set_focus(FN_CTLDATA& ctl) {
         uis_dock_set_focus(ctl.hwnd);
     else {
         bring_sheet_forward(window, ctl);
+        if (!ctl.alive()) // The sheet can have closed itself, and others have the focus now.
+            return FN_FAILED;
         ws_set_focus(ctl.hwnd);
     }
     return fn_status(ws_focus_is_within(ctl.hwnd) || !ws_is_visible(window));

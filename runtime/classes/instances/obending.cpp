@@ -109,8 +109,7 @@ OB_OBJECT_SYSTEM* InstancesToEnd::next() {
         const OB_GROUP_SLOT* slot = ob_group_slot(ctx_, place.group);
         if (!slot)
             continue;
-        uint32_t index = place.index;
-        OB_OBJECT_SYSTEM* instance = ob_next_instance(ctx_, &slot->instances, &index);
+        OB_OBJECT_SYSTEM* instance = ob_instance_at(ctx_, &slot->instances, place.index);
         if (instance == place.instance && instance->serial == place.serial)
             return instance;
     }

@@ -83,6 +83,12 @@ OB_OBJECT_SYSTEM* ob_next_instance(COB_THIS* ctx, const OB_INSTANCE_LIST* list, 
     return nullptr;
 }
 
+OB_OBJECT_SYSTEM* ob_instance_at(COB_THIS* ctx, const OB_INSTANCE_LIST* list, uint32_t index) {
+    const auto lock = lock_lists(ctx);
+    auto* instance = index < list->entries.count ? static_cast<OB_OBJECT_SYSTEM*>(list->at(index)) : nullptr;
+    return instance && instance->session == ctx ? instance : nullptr;
+}
+
 // --- Marks -------------------------------------------------------------------------------------------------
 
 // An instance that a destructor event makes while the collector runs is used.

@@ -43,6 +43,8 @@ void ob_remove_from_instance_list(COB_THIS* ctx, OB_GROUP* group, OB_OBJECT_SYST
 // The list may change between the calls. Instances of a child runtime stand in the same lists and are passed
 // over.
 OB_OBJECT_SYSTEM* ob_next_instance(COB_THIS* ctx, const OB_INSTANCE_LIST* list, uint32_t* index);
+// The session's instance that has this place in the list, or null.
+OB_OBJECT_SYSTEM* ob_instance_at(COB_THIS* ctx, const OB_INSTANCE_LIST* list, uint32_t index);
 
 // The evaluation stack can hold an instance that ends, and addresses of its fields that are about to be
 // assigned to.

@@ -44,7 +44,7 @@ void silence_children(FN_CTLDATA& container, std::vector<Inmate>& inmates) {
 
 void FN_CtlFreeChildren(const std::vector<Inmate>& inmates) {
     for (const auto& [ctl, instance] : inmates) {
-        if (ctl->openedByScript && instance)
+        if (ctl->closeOpened && instance)
             ob_destroy_obinst(ctl->context, instance.get());
         FN_CtlRelease(ctl);
     }
@@ -78,8 +78,7 @@ bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl) {
         return false;
     }
     FN_ActObjRegister(ctl, window->hwnd);
-    ctl->openedByScript = true;
-    ctl->state<FN_OPENED_CONTROL>().close = FN_UserObjectClose;
+    ctl->closeOpened = FN_UserObjectClose;
     parent.children.push_back(ctl);
     FN_CtlSubclass(*ctl);
     ws_set_window_id(ctl->hwnd, free_id(parent.hwnd));

@@ -81,8 +81,9 @@ int16_t set_tree_item(FN_CTLDATA& tree, int32_t handle, OB_OBJECT* structure) {
     if (fn_tvitem* record = tree.state<FN_TREE_VIEW_ITEMS>().find(handle)) {
         std::swap(record->data, entry.data);
         const WsTreeItem item = entry.describe(record->item);
+        done = tree.send(TVM_SETITEM, 0, &item);
         FN_TreeViewLoosen(tree, item.item);
-        done = tree.send(TVM_SETITEM, 0, &item) &&
+        done = done &&
                (!(item.state & TVIS_DROPHILITED) || tree.send(TVM_SELECTITEM, TVGN_DROPHILITE, item.item));
     }
     std::move(entry.data).release(tree.context);

@@ -301,6 +301,7 @@ void FN_TreeViewDeleteItem(FN_CTLDATA& ctl, const WsTreeNotify& notice) {
         const WsTreeItem change = {.mask = TVIF_CHILDREN, .item = parent, .children = has_siblings};
         ctl.send(TVM_SETITEM, 0, &change);
     }
+    ctl.state<FN_TREE_VIEW_ITEMS>().in_order.erase(item);
     if (const int32_t handle = handle_of(ctl, notice.old_item))
         FN_TreeViewFreeHandle(ctl, handle);
 }

@@ -42,6 +42,7 @@ WsTreeHandle FN_TreeViewRelative(FN_CTLDATA& ctl, uint32_t relation, WsTreeHandl
 std::u16string FN_TreeViewLabel(FN_CTLDATA& ctl, WsTreeHandle item);
 
 // An item that has changed may belong elsewhere. The next sort by the tree's sort type looks at it again.
+// Call it after the change, before which the tree catches up with a sort that is due.
 void FN_TreeViewLoosen(FN_CTLDATA& ctl, WsTreeHandle item);
 
 // An item as a script describes it.

@@ -23,6 +23,7 @@
 #include <array>
 #include <memory>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -84,7 +85,7 @@ struct RT_ERROR_STATE {
     bool making = false;
     uint32_t last_serial = 0; // the exception that the engine raised last, and its message
     uint32_t last_id = 0;
-    uint32_t set_aside = 0; // by OuterException
+    std::vector<size_t> set_aside; // by OuterException; of each how many level marks there were
     // A ring of the latest throws: while one exception is on its way, finally code and destructors can throw
     // others.
     static constexpr size_t KEPT_THROWS = 8;
@@ -402,12 +403,16 @@ bool rt_take_pending_error(COB_THIS* ctx, RT_ERROR_STRUCT* record) {
     return true;
 }
 
-bool rt_is_unwinding(const COB_THIS* ctx) {
-    return ctx->pending_exception || (ctx->errors && ctx->errors->set_aside);
+size_t rt_exceptions_on_way(const COB_THIS* ctx) {
+    size_t count = ctx->pending_exception ? 1 : 0;
+    if (ctx->errors)
+        count += std::ranges::count_if(ctx->errors->set_aside,
+                                       [&](size_t marks) { return marks >= ctx->level_marks.size(); });
+    return count;
 }
 
 void OuterException::set_aside() {
-    ++state_of(ctx_).set_aside;
+    state_of(ctx_).set_aside.push_back(ctx_->level_marks.size());
     is_set_aside_ = true;
     id_ = rt_pending_error(ctx_);
     exception_ = std::exchange(ctx_->pending_exception, nullptr);
@@ -418,7 +423,7 @@ void OuterException::set_aside() {
 
 void OuterException::put_back() {
     RT_ERROR_STATE& state = state_of(ctx_);
-    --state.set_aside;
+    state.set_aside.pop_back();
     is_set_aside_ = false;
     if (!exception_) {
         if (!ctx_->pending_exception)

@@ -37,8 +37,10 @@ std::shared_ptr<const RT_ERROR_STRUCT> rt_current_error(COB_THIS* ctx, const cha
 // The pending error's text for people: of what a script has thrown it also tells the class and the place.
 std::u16string rt_describe_pending_error(COB_THIS* ctx);
 
-// Whether what ends now ends because an exception leaves the scripts that had it.
-bool rt_is_unwinding(const COB_THIS* ctx);
+// How many exceptions are on their way through the scripts that run now. Destructors, which run meanwhile,
+// can let others begin and end; and what runs while a script waits has nothing to do with those of that
+// script.
+size_t rt_exceptions_on_way(const COB_THIS* ctx);
 
 // The exception for a record: a new instance, or else the spare one.
 OB_OBJECT* rt_exception_for(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const char16_t* class_name);

@@ -132,8 +132,10 @@ struct FN_CTLDATA : std::enable_shared_from_this<FN_CTLDATA> {
     // The registry writes these.
     uint64_t registration = 0; // It counts up, and is 0 while the descriptor isn't listed.
     FN_CTLKIND kind = FN_CTLKIND::None;
-    WsWindow owner = 0;          // When this window object ends, so does the descriptor.
-    bool openedByScript = false; // Its instance is then destroyed with it.
+    WsWindow owner = 0; // When this window object ends, so does the descriptor.
+    // What closes a control that a script has opened, and whose instance is destroyed with it. Others have
+    // none.
+    bool (*closeOpened)(FN_CTLDATA& ctl) = nullptr;
     bool freed = false;
 
     // The class extension is whatever any code keeps with the live control, under a type of its own whose

@@ -112,14 +112,14 @@ int32_t Dispatcher::serve(Counted<OB_REQUEST> request) {
 }
 
 // Nothing when there was no message. What a key has posted, as a move to another field, comes before the next
-// key, which may long have been typed; but not thousands of other calls that wait before it.
+// key, which may long have been typed. But where thousands of other calls wait before it, the user doesn't.
 std::optional<int32_t> Dispatcher::pump() {
     OB_DISPATCH_HANDLER::Pumped pumped;
     const uint64_t posted_before = queue->posted().all;
     const int32_t result = handler()->pumpOne(&pumped);
     exit |= pumped.exit; // A step may pump twice, and only the first one hears of the end.
     if (const OB_REQUEST_QUEUE::Posted posted = queue->posted(); posted.all != posted_before)
-        owed_ = std::min(posted.waiting, OB_MOST_FOLLOWERS);
+        owed_ = posted.waiting <= OB_MOST_FOLLOWERS ? posted.waiting : 0;
     return pumped.got_message || result < 0 ? std::optional(result) : std::nullopt;
 }
 

@@ -183,8 +183,8 @@ static void hide_for_good(FN_CTLDATA& ctl) {
 static void end_control(FN_CTLDATA& ctl) {
     if (!ws_is_window(ctl.hwnd) || ctl.is(classes::datastore))
         return;
-    if (const auto close = ctl.state<FN_OPENED_CONTROL>().close) {
-        close(ctl);
+    if (ctl.closeOpened) {
+        ctl.closeOpened(ctl);
         return;
     }
     const FN_USER_OBJECT_STATE state = ctl.state<FN_USER_OBJECT_STATE>();
@@ -256,7 +256,7 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window) {
 bool FN_WindowRelease(COB_THIS* ctx, WsWindow window) {
     FN_MenuReleaseWindowItems(ctx, window);
     for (const FN_CTLREF& ctl : FN_ActObjListOwned(ctx, window)) {
-        if (ctl->openedByScript && ctl->instance)
+        if (ctl->closeOpened && ctl->instance)
             ob_destroy_obinst(ctx, ctl->instance.get());
         FN_CtlRelease(ctl);
     }

@@ -82,12 +82,6 @@ bool FN_WindowOnNcDestroy(FN_CTLDATA& window);
 // DataStores are left there.
 bool FN_WindowRelease(COB_THIS* ctx, WsWindow window);
 
-// What closes a control that a script has opened, when another script destroys its object. It stands in the
-// control's class extension.
-struct FN_OPENED_CONTROL {
-    bool (*close)(FN_CTLDATA& ctl) = nullptr;
-};
-
 // Stops the running scripts and has the windows close themselves; `silently`: no event is fired from now on.
 void FN_CloseAllWindows(COB_THIS* ctx, bool silently);
 

@@ -40,6 +40,7 @@ void rtdb_trans_register(COB_THIS* ctx, Connection connection, OB_OBJECT* transa
     trans->connection = std::move(connection);
     trans->autocommit = autocommit;
     trans->borrowed = borrowed;
+    trans->exceptions_before = rt_exceptions_on_way(ctx);
     rtdb_session(ctx).transactions.push_back(trans);
 }
 
@@ -303,7 +304,7 @@ uint32_t fnDestroyTrans(COB_THIS* ctx, uint32_t) {
         std::shared_ptr<RTDB_TRANS> trans = rtdb_find_shared(ctx, self.instance);
         if (!trans || !FN_RtActive(ctx))
             return;
-        if (rt_is_unwinding(ctx))
+        if (rt_exceptions_on_way(ctx) > trans->exceptions_before)
             roll_back_half_done(*trans);
         disconnect_and_report(ctx, std::move(trans));
     });

@@ -48,6 +48,7 @@ struct RTDB_TRANS {
     bool autocommit = false; // This is the mode in force, whatever the object's field says.
     bool borrowed = false;
     bool is_connected = true;
+    size_t exceptions_before = 0; // These were on their way at the CONNECT, and don't concern it.
 };
 
 // Both give the object's record or null, which is good until a script runs. The second one tells the object,
