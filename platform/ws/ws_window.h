@@ -126,7 +126,8 @@ void ws_enable_window(WsWindow window, bool enabled);
 
 WsWindow ws_parent(WsWindow window); // For a window with WS_POPUP it is the owner.
 WsWindow ws_owner(WsWindow window);
-WsWindow ws_top_level(WsWindow window); // the window itself, if it is no child
+bool ws_is_owned_by(WsWindow window, WsWindow owner); // also through others; each is its own
+WsWindow ws_top_level(WsWindow window);               // the window itself, if it is no child
 WsWindow ws_first_child(WsWindow parent);
 WsWindow ws_next_sibling(WsWindow window);
 WsWindow ws_previous_sibling(WsWindow window);

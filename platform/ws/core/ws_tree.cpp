@@ -113,6 +113,12 @@ WsWindow ws_owner(WsWindow window) {
     return ws_with(window, &Record::owner);
 }
 
+bool ws_is_owned_by(WsWindow window, WsWindow owner) {
+    while (window && window != owner)
+        window = ws_owner(window);
+    return window == owner;
+}
+
 WsWindow ws_top_level(WsWindow window) {
     return ws_with(window, [](Record& record) { return ws_root(record).handle; });
 }

@@ -43,12 +43,18 @@ std::vector<WsWindow> ws_waiting_dialogs() {
     return waiting;
 }
 
-bool ws_waits_for_dialog(WsWindow window) {
-    for (const WsDialog* dialog = WsDialog::innermost_; dialog; dialog = dialog->outer_) {
+void ws_enable_after(WsWindow modal, WsWindow window) {
+    WsDialog* over = nullptr; // It has opened over the modal window, and doesn't close with it.
+    for (WsDialog* dialog = WsDialog::innermost_; dialog; dialog = dialog->outer_) {
         if (std::ranges::count(dialog->disabled_, window))
-            return true;
+            return;
+        if (std::ranges::count(dialog->disabled_, modal) && !ws_is_owned_by(dialog->window_, modal))
+            over = dialog;
     }
-    return false;
+    if (over)
+        over->disabled_.push_back(window);
+    else
+        ws_enable_window(window, true);
 }
 
 // --- Life --------------------------------------------------------------------------------------------------

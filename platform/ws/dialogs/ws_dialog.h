@@ -17,7 +17,10 @@ constexpr WsSize WS_DIALOG_BUTTON = {80, 26};
 enum class WsModality { Owner, Thread }; // what is disabled meanwhile
 
 std::vector<WsWindow> ws_waiting_dialogs(); // of this thread
-bool ws_waits_for_dialog(WsWindow window);  // One of them has disabled it, and enables it when it ends.
+
+// Another modal window, which had disabled this one, closes. A dialog that still keeps the user from both
+// enables it when it ends.
+void ws_enable_after(WsWindow modal, WsWindow window);
 
 class WsDialog {
 public:
@@ -70,7 +73,7 @@ private:
     std::vector<WsWindow> disable_others(WsModality modality) const;
 
     friend std::vector<WsWindow> ws_waiting_dialogs();
-    friend bool ws_waits_for_dialog(WsWindow window);
+    friend void ws_enable_after(WsWindow modal, WsWindow window);
     static thread_local WsDialog* innermost_; // of those that wait
 
     WsWindow window_ = 0;

@@ -54,12 +54,6 @@ WsWindow control_of_text(WsWindow place) {
     return keyboard && &ws_root(*keyboard) == window ? 0 : window->last_focus;
 }
 
-bool is_owned_by(WsWindow window, WsWindow owner) {
-    while (window && window != owner)
-        window = ws_owner(window);
-    return window == owner;
-}
-
 // Which window takes the keys for one that is disabled: the uppermost modal window over it, or else over all.
 WsWindow window_in_charge_of(WsWindow disabled) {
     std::vector<WsWindow> others = ws_children(0);
@@ -68,7 +62,7 @@ WsWindow window_in_charge_of(WsWindow disabled) {
                ws_ex_style(other) & WS_EX_NOACTIVATE;
     });
     const auto modal =
-        std::ranges::find_if(others, [=](WsWindow other) { return is_owned_by(other, disabled); });
+        std::ranges::find_if(others, [=](WsWindow other) { return ws_is_owned_by(other, disabled); });
     if (modal != others.end())
         return *modal;
     return others.empty() ? disabled : others.front();

@@ -48,8 +48,12 @@ void enable_dialogs_below(WsWindow window, WsWindow next_response, bool enable) 
     const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
     const FN_WNDINFO* next = FN_ActObjWindowInfo(next_response);
     for (const WsWindow dialog : info ? info->dialogs_below : std::vector<WsWindow>()) {
-        if (!next || !std::ranges::count(next->dialogs_below, dialog))
-            ws_enable_window(dialog, enable && !ws_waits_for_dialog(dialog));
+        if (next && std::ranges::count(next->dialogs_below, dialog))
+            continue;
+        if (enable)
+            ws_enable_after(window, dialog);
+        else
+            ws_enable_window(dialog, false);
     }
 }
 
@@ -92,8 +96,10 @@ void FN_EnableOtherWindows(COB_THIS* ctx, WsWindow window, bool enable) {
         if (!other->instance || belongs_to(other->hwnd, window) ||
             FN_WindowInfo(*other)->kind == FN_WNDKIND::Sheet || (below && !belongs_to(other->hwnd, below)))
             continue;
-        if (!enable || (other->fields().flag(fields::window::enabled) && !ws_waits_for_dialog(other->hwnd)))
-            ws_enable_window(other->hwnd, enable);
+        if (!enable)
+            ws_enable_window(other->hwnd, false);
+        else if (other->fields().flag(fields::window::enabled))
+            ws_enable_after(window, other->hwnd);
     }
     enable_dialogs_below(window, below, enable);
     if (below)
