@@ -144,19 +144,24 @@ TEST(Desktop, TwoThreadsTakeKeysMenusAndTheClipboard) {
     });
 }
 
+// Presses the keys and types a text right behind them, which the field is to get whole.
+void type_behind(VirtualDesktop& desktop, const Notes& notes, const std::string& keys) {
+    desktop.shell("xdotool key --delay 0 " + keys + " type --delay 0 abcdefgh");
+    EXPECT_TRUE(notes.comes_to_hold(u"abcdefgh"));
+    desktop.press("ctrl+a Delete");
+}
+
 // The desktop passes the focus on only after the box has closed.
 TEST(Desktop, NothingIsLostThatIsTypedWhileABoxCloses) {
     in_fresh_process([] {
         VirtualDesktop desktop;
         const Notes notes(u"notes", {50, 50});
         click_into(desktop, notes);
-        for (int round = 0; round < 12; round++) {
+        for (int round = 0; round < 12 && !testing::Test::HasFailure(); round++) {
             desktop.press("alt+t w");
             EXPECT_TRUE(eventually(
                 [&] { return desktop.shell("xdotool getwindowfocus getwindowname") == "Warning\n"; }));
-            desktop.shell("xdotool key --delay 0 Return type --delay 0 abcdefgh");
-            ASSERT_TRUE(notes.comes_to_hold(u"abcdefgh"));
-            desktop.press("ctrl+a Delete");
+            type_behind(desktop, notes, "Return");
         }
     });
 }
@@ -167,11 +172,8 @@ TEST(Desktop, NothingIsLostThatIsTypedWhileABoxComesAndGoes) {
         VirtualDesktop desktop;
         const Notes notes(u"notes", {50, 50});
         click_into(desktop, notes);
-        for (int round = 0; round < 40; round++) {
-            desktop.shell("xdotool key --delay 0 alt+t w Return type --delay 0 abcdefgh");
-            ASSERT_TRUE(notes.comes_to_hold(u"abcdefgh"));
-            desktop.press("ctrl+a Delete");
-        }
+        for (int round = 0; round < 40 && !testing::Test::HasFailure(); round++)
+            type_behind(desktop, notes, "alt+t w Return");
     });
 }
 

@@ -110,7 +110,8 @@ bool alters_session(Text text) {
     return begins_with_any(text, {u"set", u"use", u"create", u"alter", u"lock"});
 }
 
-// A script may end its transaction with a text of its own. "rollback to" ends none.
+// A script may end its transaction with a text such as "commit and chain". Of the plain ones, which
+// `db_ending` knows, only the session's own come here. "rollback to" ends none.
 bool ends_transaction(Text text) {
     if (!begins_with_any(text, {u"commit", u"end", u"rollback", u"abort"}))
         return false;

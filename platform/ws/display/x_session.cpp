@@ -44,18 +44,20 @@ void XSession::hide(WsWindow window) {
     if (!gone)
         return;
     const XTopWindow& top = gone.mapped();
-    const bool gets_keys = keyboard.has_focus(top.id()) || top.awaits_focus();
-    if (gets_keys && x.asked_focus != None && x.asked_focus != top.id())
+    if (gets_keys(top) && x.asked_focus != None && x.asked_focus != top.id())
         leaving.push_back({std::move(gone), XClock::now() + LONGEST_STAY});
     else
         keyboard.forget(gone.mapped());
 }
 
+bool XSession::gets_keys(const XTopWindow& window) const {
+    return keyboard.has_focus(window.id()) || window.awaits_focus();
+}
+
 void XSession::let_go_of_left() {
     std::erase_if(leaving, [&](const Leaving& each) {
         const XTopWindow& window = each.window.mapped();
-        const bool gets_keys = keyboard.has_focus(window.id()) || window.awaits_focus();
-        const bool stays = gets_keys && XClock::now() < each.deadline && !x.lost;
+        const bool stays = gets_keys(window) && XClock::now() < each.deadline && !x.lost;
         if (!stays)
             keyboard.forget(window);
         return !stays;

@@ -53,6 +53,7 @@ private:
         std::map<WsWindow, XTopWindow>::node_type window;
         XClock::time_point deadline;
     };
+    bool gets_keys(const XTopWindow& window) const; // now, or as soon as the desktop has heard of the wish
     void let_go_of_left();
     void handle_left_event(const XEvent& event);
 

@@ -48,12 +48,8 @@ void enable_dialogs_below(WsWindow window, WsWindow next_response, bool enable) 
     const FN_WNDINFO* info = FN_ActObjWindowInfo(window);
     const FN_WNDINFO* next = FN_ActObjWindowInfo(next_response);
     for (const WsWindow dialog : info ? info->dialogs_below : std::vector<WsWindow>()) {
-        if (next && std::ranges::count(next->dialogs_below, dialog))
-            continue;
-        if (enable)
-            ws_enable_after(window, dialog);
-        else
-            ws_enable_window(dialog, false);
+        if (!next || !std::ranges::count(next->dialogs_below, dialog))
+            enable ? ws_enable_after(window, dialog) : ws_enable_window(dialog, false);
     }
 }
 
