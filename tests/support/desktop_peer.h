@@ -63,16 +63,6 @@ public:
         return text;
     }
 
-    // The server answers nobody else before `work` has returned.
-    template <class Function>
-    void work_alone(Function work) {
-        XGrabServer(display);
-        XSync(display, False);
-        work();
-        XUngrabServer(display);
-        XSync(display, False);
-    }
-
     void manage_windows() {
         XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);
         XSync(display, False);

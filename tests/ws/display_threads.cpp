@@ -38,6 +38,12 @@ public:
         return before;
     }
 
+    // The display's own thread does it, and so gets all that it asks of the display at once.
+    void at_next_key(std::function<void()> work) {
+        const std::lock_guard lock(mutex);
+        next_work = std::move(work);
+    }
+
 private:
     template <class... Parts>
     void note(const Parts&... parts) {
@@ -62,6 +68,11 @@ private:
             note("key ", key, " '", shr_to_utf8(text), "'", held(with));
         else
             note("up ", key, held(with));
+        std::unique_lock lock(mutex);
+        const std::function<void()> work = std::exchange(next_work, nullptr);
+        lock.unlock();
+        if (work)
+            work();
     }
     void text_entered(std::u16string_view text, WsWindow) override { note("key '", shr_to_utf8(text), "'"); }
     void focus_changed(WsWindow window) override { note("focus ", window); }
@@ -84,6 +95,7 @@ private:
 
     std::mutex mutex;
     std::deque<std::string> lines;
+    std::function<void()> next_work;
 };
 
 class Display : public testing::Test {
@@ -275,14 +287,12 @@ TEST_F(Display, AWindowThatIsStillOnItsWayDoesntTakeTheFocusFromALaterOne) {
 
 TEST_F(Display, AWindowThatGetsTheFocusOnlyInPassingIsntReported) {
     open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
-    DesktopPeer other;
-    other.work_alone([&] {
-        display->activate(FIRST); // The thread waits in this call, and then does the next two at once.
+    events.at_next_key([&] {
         display->activate(SECOND);
         display->activate(FIRST);
     });
-    desktop.press("a");
-    EXPECT_EQ(events.until("key 65 'a'", "focus"), "focus 1; ");
+    desktop.press("b");
+    EXPECT_EQ(events.until("focus 1", "focus"), "");
 }
 
 TEST_F(Display, TheClipboardCarriesShortAndLongTextsBothWays) {
