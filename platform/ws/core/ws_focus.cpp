@@ -200,9 +200,16 @@ void ws_withdraw(WsWindow window) {
         ws_activate(next, WsActivation::Forced);
     }
     ws_settle_focus(window);
+    // The desktop may just have given the keys to this one, and not yet heard that another has become active.
+    const WsWindow active = ws_active_window();
+    const WsWindow focus = ws_focus();
     const auto lock = ws_lock();
-    if (ws_shared().foreground == window)
-        ws_shared().foreground = ws_shared().keyboard = ws_shared().desktop_focus = 0;
+    WsShared& shared = ws_shared();
+    if (shared.foreground == window) {
+        shared.foreground = active;
+        shared.keyboard = focus ? focus : active;
+        shared.desktop_focus = 0;
+    }
 }
 
 WsWindow ws_active_window() {
