@@ -66,13 +66,16 @@ void read_statement(Definition& definition, Clauses& in) {
 
 // A whole number is an integer, which every database takes in the place of any number.
 DBI_TYPE own_type(const RbArgument& argument, const DbValue& value) {
+    const auto* real = std::get_if<float>(&value);
     const auto* number = std::get_if<double>(&value);
+    const auto is_long = [](double size) {
+        return size == std::trunc(size) && std::abs(size) <= INT32_MAX;
+    };
     if (argument.is_boolean)
         return DBI_BOOLEAN;
     switch (argument.type) {
-    case RbType::Number:
-        return number && *number == std::trunc(*number) && std::abs(*number) <= INT32_MAX ? DBI_LONG
-                                                                                          : DBI_DOUBLE;
+    case RbType::Real: return real && is_long(*real) ? DBI_LONG : DBI_REAL;
+    case RbType::Number: return number && is_long(*number) ? DBI_LONG : DBI_DOUBLE;
     case RbType::Decimal: return DBI_DECIMAL;
     case RbType::Date: return DBI_DATE;
     case RbType::Time: return DBI_TIME;
@@ -85,7 +88,11 @@ DBI_TYPE own_type(const RbArgument& argument, const DbValue& value) {
 bool add_argument(Statement& statement, const Parameter& parameter, const RbArgument& argument) {
     statement.text += argument.values.empty() ? u"null" : u"";
     for (const DbValue& given : argument.values) {
-        const DBI_TYPE own = own_type(argument, given), type = parameter.type.value_or(own);
+        // A real stays one, whatever the parameter says, and so finds the column that it is from.
+        const DBI_TYPE own = own_type(argument, given), declared = parameter.type.value_or(own);
+        const bool stays_real =
+            std::holds_alternative<float>(given) && (declared == DBI_DOUBLE || declared == DBI_DECIMAL);
+        const DBI_TYPE type = stays_real ? own : declared;
         DbValue value = given;
         if (std::holds_alternative<ShrDateTime>(value))
             value = db_to_text(parameter_of(value, own).value);

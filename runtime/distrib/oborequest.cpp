@@ -203,7 +203,7 @@ private:
     }
 
     // A cell without an instance or an array doesn't tell in which group its class is read, but a packet
-    // does.
+    // does. A routine that takes it by reference can store an object in the variable behind it.
     bool receive_value(const OB_MARSHALED& value, OB_DECLARED declared, OBDATA* cell) {
         uint16_t group;
         if (!ob_unmarshal(border_, value, declared, cell, &group, OB_HOLDER_ROOT))
@@ -211,13 +211,15 @@ private:
         const bool tells_group = cell->is_array() || (cell->is_object() && cell->instance);
         if (!is_checked_ || ob_handle_kind(cell->type) != OB_HANDLE_GROUP || tells_group)
             return true;
-        return rtReferenceArgCreate(border_.ctx, cell, &plain_values_.emplace_back(*cell), group);
+        ArrivedValue& variable = plain_values_.emplace_back(border_);
+        variable.cell = *cell;
+        return rtReferenceArgCreate(border_.ctx, cell, &variable.cell, group);
     }
 
     const OB_BORDER border_;
     const bool is_checked_;
     std::list<ArrivedValue> variables_;
-    std::list<OBDATA> plain_values_; // which own nothing
+    std::list<ArrivedValue> plain_values_;
 };
 
 struct Declaration {

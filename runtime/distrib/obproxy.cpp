@@ -9,6 +9,7 @@
 #include "core/values/otassign.h"
 #include "distrib/oborequest.h"
 #include "engine/calls/rtargs.h"
+#include "engine/calls/rtfind.h"
 #include "engine/calls/rtroutine.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
@@ -121,6 +122,7 @@ private:
     }
     void name_routine(const OB_OBJECT_REMOTE& proxy, const char16_t* name, const char16_t* action);
     bool marshal_arguments(const RT_ARGUMENTS& given, bool posted);
+    bool wants_variables(const RT_ARGUMENTS& given) const;
     bool assign_back(const RT_ARGUMENTS& given);
     bool take_result(OBDATA* out);
 
@@ -461,7 +463,26 @@ auto OB_OBJECT_REMOTE::Operation::by_name(OB_OBJECT_REMOTE& proxy, uint32_t even
     return call;
 }
 
+// Whether the routine of that name takes arguments by reference. A posted call brings it only their values,
+// which it would refuse when nobody hears of it any more.
+bool OB_OBJECT_REMOTE::Operation::wants_variables(const RT_ARGUMENTS& given) const {
+    std::vector<OB_ACTUAL> values = rt_describe_arguments(ctx_, given);
+    for (OB_ACTUAL& value : values)
+        value.lvalue = false;
+    const OB_CLASS_KEY type = marshaler_->object_class;
+    OB_GROUP* group = ob_group_data(ctx_, ob_key_group(type));
+    uint16_t handle = ob_key_type(type);
+    RT_FOUND_ROUTINE found;
+    return !rt_find_routine_for_args(ctx_, &group, &handle, routine_.c_str(), marshaler_->is_event,
+                                     values.data(), given.count, &found) &&
+           ob_search_failure(found.search.status) == OB_REFERENCE_ARGUMENT;
+}
+
 bool OB_OBJECT_REMOTE::Operation::marshal_arguments(const RT_ARGUMENTS& given, bool posted) {
+    if (posted && marshaler_ && marshaler_->member == OB_BY_NAME && wants_variables(given)) {
+        rt_error(ctx_, errors::reference_in_posted_call);
+        return false;
+    }
     for (uint32_t i = 0; marshaler_ && i < given.count; ++i) {
         OBDATA& argument = *rt_argument(given, i);
         auto& [value, by_reference] = marshaler_->arguments.emplace_back();

@@ -49,6 +49,7 @@ RbType argument_type(FnValue value) {
     case OB_DATETIME: return RbType::DateTime;
     case OB_DEC:
     case OB_LONGLONG: return RbType::Decimal;
+    case OB_FLOAT: return RbType::Real;
     default: return value.is_number() || value.type() == OB_BOOL ? RbType::Number : RbType::None;
     }
 }
@@ -58,6 +59,7 @@ DbValue argument_value(FnValue value) {
     case RbType::None: return {};
     case RbType::String: return std::u16string(value.as<FnText>());
     case RbType::Decimal: return value.as<ShrDecimal>();
+    case RbType::Real: return value.as<float>();
     case RbType::Number: return value.type() == OB_BOOL ? value.as<bool>() : value.as<double>();
     default: return value.as<ShrDateTime>();
     }

@@ -269,6 +269,51 @@ TEST_F(Versions, AFileThatIsReplacedWhileItRunsHarmsNoRun) {
     EXPECT_EQ(shell("./app"), "late\nold one1one1one1one1\n");
 }
 
+// Definitions that are still in use tell what they told. The next question, and the application's own list,
+// get the file that lies there now.
+TEST_F(Versions, ALibraryThatIsOnlyLookedIntoCanBeReplaced) {
+    const auto plugin = [](const std::string& member) {
+        return Sources{{"plugin.sra", "global type plugin from application\nend type\n"},
+                       {"n_tool.sru", user_object("n_tool", "nonvisualobject", "",
+                                                  "public function string " + member + " ();\nreturn \"" +
+                                                      member + "\"\nend function\n")}};
+    };
+    build("newer", plugin("second"));
+    build("plugin", plugin("first"));
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+classdefinition kept
+nonvisualobject tool
+string plugin[] = {"plugin"}, name = "n_tool"
+kept = FindClassDefinition(name, plugin)
+FileMove("plugin", "older")
+FileMove("newer", "plugin")
+MessageBox("in use", f_own(FindClassDefinition(name, plugin)))
+kept = null
+GarbageCollect()
+MessageBox("then", f_own(FindClassDefinition(name, plugin)))
+FileMove("plugin", "newer")
+FileMove("older", "plugin")
+GarbageCollect()
+AddToLibraryList("plugin")
+tool = create using name
+MessageBox("made", tool.dynamic first())
+end event
+)"},
+                  {"f_own.srf", R"(global type f_own from function_object
+end type
+global function string f_own (classdefinition of_class);
+long i
+for i = 1 to UpperBound(of_class.scriptlist)
+    if of_class.scriptlist[i].islocallyscripted then return of_class.scriptlist[i].name
+next
+return "none"
+end function
+)"}});
+    EXPECT_EQ(shell("./app"), "in use\nfirst\nthen\nsecond\nmade\nfirst\n");
+}
+
 // The classes of a window that descends from two others and has a user object. NEW stands for what the builds
 // differ in.
 Sources windows(const std::string& difference) {

@@ -23,8 +23,10 @@ std::optional<Value> argument_value(Value value, RbType given, RbType declared) 
         *moment = marked(*moment, given);
     if (declared != RbType::None)
         return convert(std::move(value), declared);
+    const auto* real = std::get_if<float>(&value);
     const auto* number = std::get_if<double>(&value);
-    return number && *number == std::trunc(*number) ? convert(value, RbType::Long).value_or(value) : value;
+    const bool is_whole = real ? *real == std::trunc(*real) : number && *number == std::trunc(*number);
+    return is_whole ? convert(value, RbType::Long).value_or(value) : value;
 }
 
 // Those that only the query names come last, in the order of their first use.
@@ -52,13 +54,18 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
             return shr_text(ShrText::NoArgument, {parameters[index].name});
         const RbArgument& argument = arguments[index];
         values.emplace_back();
+        Value single;
         for (const Value& given : argument.values) {
             std::optional<Value> value = argument_value(given, argument.type, parameters[index].type);
             if (!value)
                 return shr_text(ShrText::BadArgument, {parameters[index].name});
-            values.back().push_back(std::move(*value));
+            single = *value;
+            // A real stays one, whatever the parameter says, and so finds the column that it is from.
+            const bool stays_real = type_of(given) == RbType::Real &&
+                                    (type_of(*value) == RbType::Number || type_of(*value) == RbType::Decimal);
+            values.back().push_back(stays_real ? given : std::move(*value));
         }
-        object.parameters.push_back(argument.is_array ? Value() : values.back().front());
+        object.parameters.push_back(argument.is_array ? Value() : std::move(single));
     }
     object.totals.clear();
 
@@ -69,7 +76,8 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
         for (const Value& value : values[index]) {
             const RbType own = is_null(value) ? arguments[index].type : type_of(value);
             statement.text += &value == &values[index].front() ? u"" : u", ";
-            statement.add(value, declared != RbType::None ? declared : own, is_boolean);
+            const bool takes_own = declared == RbType::None || own == RbType::Real;
+            statement.add(value, takes_own ? own : declared, is_boolean);
             DBI_PARAM& sent = statement.parameters.back();
             const bool is_longlong = declared == RbType::None && arguments[index].is_longlong;
             if (is_longlong && db_convert(sent.value, DBI_LONGLONG))

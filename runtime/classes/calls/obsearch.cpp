@@ -99,6 +99,9 @@ private:
             return false;
         }
         const OB_PROTOTYPE& prototype = candidate.prototype();
+        // Of a system function's forms, those that scripts can't call give way to the others.
+        if (best_ && prototype.access() && candidate.owner().group == ctx_->sys_group)
+            return false;
         const std::span parameters(ob_proto_arguments(candidate.owner().group, &prototype),
                                    prototype.argument_count());
         if (arguments_.size() + 1 < parameters.size()) {

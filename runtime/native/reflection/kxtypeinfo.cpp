@@ -77,6 +77,11 @@ COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libra
 
 // --- Sessions ----------------------------------------------------------------------------------------------
 
+KXSession::KXSession(COB_THIS* owner, COB_THIS* runtime, KXLibraryList libraries)
+    : owner_(owner), runtime_(runtime), libraries_(std::move(libraries)), files_(files()) {
+    holdLibraries(false);
+}
+
 std::vector<ShrLibState> KXSession::files() const {
     std::vector<ShrLibState> files;
     for (const std::u16string& library : libraries_)
@@ -84,14 +89,38 @@ std::vector<ShrLibState> KXSession::files() const {
     return files;
 }
 
+// The definitions in use are of one version. While there are none, the names of the libraries mean the files
+// that lie there now, for the next question and for the application's own list.
+void KXSession::holdLibraries(bool hold) {
+    if (!runtime_ || runtime_ == owner_ || hold == std::exchange(holds_libraries_, hold))
+        return;
+    for (const OB_LIBRARY* library : ob_libraries_of(runtime_->lib_list)) {
+        if (library->kind == OB_LIBRARY_LISTED)
+            hold ? shr_lib_hold(library->name) : shr_lib_release(library->name);
+    }
+}
+
 void KXSession::addRef() {
+    holdLibraries(true);
     if (users_++ == 0 && runtime_)
         native_session_ = kxi_state(owner_).owner;
 }
 
 void KXSession::release() {
-    if (--users_ == 0)
-        native_session_ = nullptr;
+    if (--users_ > 0)
+        return;
+    holdLibraries(is_used());
+    native_session_ = nullptr;
+}
+
+void KXSession::noteMirrored(KXLocalDef* definition) {
+    holdLibraries(true);
+    mirrored_.insert(definition);
+}
+
+void KXSession::forgetMirrored(KXLocalDef* definition) {
+    mirrored_.erase(definition);
+    holdLibraries(is_used());
 }
 
 // A child runtime locks the groups in its parent's table, hence the session lock.
@@ -123,6 +152,7 @@ void KXSession::end() {
         (*mirrored_.begin())->releaseScriptInstance(owner_);
     while (!locks_.empty())
         unlockGroup(locks_.begin()->first);
+    holdLibraries(true); // until the list itself lets go of them
     if (COB_THIS* runtime = std::exchange(runtime_, nullptr); runtime != owner_)
         kxi_destroy_runtime(runtime);
 }

@@ -1,6 +1,7 @@
 // Type-information sessions: the runtimes from which a context reads definitions, one for each library list
 // that it has named. They last until the end of its run, unless their libraries change: then the next
 // question gets a new one, and the old one stays only for those who still have a definition from it.
+// For an application they don't change while such a definition is in use.
 #pragma once
 
 #include "kx_counted.h"
@@ -26,8 +27,7 @@ COB_THIS* ob_create_typeinfo_runtime(COB_THIS* owner, const KXLibraryList& libra
 // Definitions share the ownership of this object, so that one which outlives the run finds it ended.
 class KXSession {
 public:
-    KXSession(COB_THIS* owner, COB_THIS* runtime, KXLibraryList libraries)
-        : owner_(owner), runtime_(runtime), libraries_(std::move(libraries)), files_(files()) {}
+    KXSession(COB_THIS* owner, COB_THIS* runtime, KXLibraryList libraries);
 
     // It is the owner itself or a private runtime, and null once the session has ended.
     COB_THIS* runtime() const { return runtime_; }
@@ -46,13 +46,14 @@ public:
 
     // The session knows the definitions on which a script instance has a reference, because an instance can
     // end without its destroy event.
-    void noteMirrored(KXLocalDef* definition) { mirrored_.insert(definition); }
-    void forgetMirrored(KXLocalDef* definition) { mirrored_.erase(definition); }
+    void noteMirrored(KXLocalDef* definition);
+    void forgetMirrored(KXLocalDef* definition);
 
     void end();
 
 private:
     std::vector<ShrLibState> files() const; // as the libraries are now
+    void holdLibraries(bool hold);
 
     COB_THIS* const owner_;
     COB_THIS* runtime_;
@@ -62,6 +63,7 @@ private:
     Counted<KXISession> native_session_;
     std::unordered_map<uint16_t, uint32_t> locks_; // There is one lock on each group that is counted here.
     std::unordered_set<KXLocalDef*> mirrored_;
+    bool holds_libraries_ = true; // as every list does at first
 };
 using KXSessionRef = std::shared_ptr<KXSession>;
 
