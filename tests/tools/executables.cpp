@@ -936,6 +936,12 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         f_note("notes", "others deleted: " + String(MessageBox("Delete", "Others?", question!, yesno!)))
         end event
         event closequery; f_note("notes", "saved: " + String(MessageBox("Save", "It?", question!, yesno!))); end event)");
+    write("n_other.sru", R"(global type n_other from nonvisualobject
+        end type
+        type variables
+        transaction made
+        end variables
+        event destructor; disconnect using made; end event)");
     write("w_ask.srw", R"(global type w_ask from window
         windowtype windowtype = response!
         end type)");
@@ -946,7 +952,18 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         event close; f_note("notes", "part " + String(MessageBox("Save?", "", question!, yesno!, 2))); end event)");
     write("app.sra", R"text(global type app from application
         end type
+        public function transaction connected (string file)
+        transaction made
+        made = create transaction
+        made.database = file; made.dbparm = "create=1"
+        connect using made;
+        execute immediate "create table if not exists item as select 1 price" using made;
+        commit using made;
+        return made
+        end function
         event open
+        transaction own // These end with this script.
+        n_other other
         sqlca.database = "shop.db"; sqlca.dbparm = "create=1"
         connect;
         if commandline = "windows" then
@@ -961,15 +978,25 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         execute immediate "create table if not exists item as select 1 price";
         commit;
         execute immediate "insert into item values (2)";
+        own = connected("own.db")
+        execute immediate "insert into item values (2)" using own;
+        other = create n_other
+        other.made = connected("other.db")
+        execute immediate "insert into item values (2)" using other.made;
         f_note("ready", "")
         if commandline = "sleeping" then Sleep(3600)
         do while true; loop
         end event
         event close
-        long count
+        long count, own_count, other_count
+        transaction own, other
         if CommandParm() = "closing" then f_note("notes", "kept: " + String(MessageBox("Closing", "Keep it?", question!, yesno!)))
         select count(*) into :count from item;
-        f_note("notes", "application " + String(count))
+        own = connected("own.db")
+        select count(*) into :own_count from item using own;
+        other = connected("other.db")
+        select count(*) into :other_count from item using other;
+        f_note("notes", "application " + String(Max(count, Max(own_count, other_count))))
         message.longparm = 7
         end event)text");
     EXPECT_EQ(kxbuild().errors, "");

@@ -404,8 +404,10 @@ void rt_leave_level(COB_THIS* ctx) {
 }
 
 UnstoppedScope::UnstoppedScope(COB_THIS* ctx) : ctx_(ctx), stop_(ctx->stop), suspended_(FN_RtSuspended(ctx)) {
-    if (stop_)
+    if (stop_) {
+        rtdb_roll_back_if_cut_off(ctx);
         ctx->stop = 0;
+    }
     if (suspended_)
         FN_RtSuspend(ctx, 0);
 }

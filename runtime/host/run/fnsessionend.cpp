@@ -21,6 +21,7 @@ void FN_SESSION_END::leave() {
         return;
     ob_mgr_restart(ctx);
     rtdb_roll_back_all(ctx);
+    ctx->taskinfo->is_cut_off = false;
 }
 
 void FN_SESSION_END::hear() {
@@ -32,9 +33,14 @@ void FN_SESSION_END::hear() {
         ws_end_session();
 }
 
-// Without a message loop nobody else could end the scripts.
+// Without a message loop nobody else could end the scripts. What they have begun is taken back while they
+// end, unless one has said `halt` and so ended by itself.
 void FN_SESSION_END::endRun() {
-    if (!ctx_->taskinfo->loop_nesting)
+    if (!ctx_->taskinfo->loop_nesting) {
+        ctx_->taskinfo->is_cut_off = true;
         has_stopped_ = !ctx_->stop.exchange(1);
+        if (!has_stopped_)
+            ctx_->taskinfo->is_cut_off = false;
+    }
     ws_end_session();
 }

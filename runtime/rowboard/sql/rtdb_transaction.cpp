@@ -4,6 +4,7 @@
 #include "engine/errors/rtexcept.h"
 #include "h/rtdb.h"
 #include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fntask.h"
 #include "host/run/fnsession.h"
 #include "kx_log.h"
 #include "numbers/classes.h"
@@ -211,6 +212,11 @@ void rtdb_roll_back_all(COB_THIS* ctx) {
         return;
     for (const std::shared_ptr<RTDB_TRANS>& trans : ctx->sql->transactions)
         roll_back_half_done(*trans);
+}
+
+void rtdb_roll_back_if_cut_off(COB_THIS* ctx) {
+    if (ctx->taskinfo && ctx->taskinfo->is_cut_off)
+        rtdb_roll_back_all(ctx);
 }
 
 // No script runs any more, so only the log hears of a last commit that fails.
