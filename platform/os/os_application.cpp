@@ -3,6 +3,7 @@
 #include "os/os_module.h"
 #include "os/os_path.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -15,6 +16,7 @@ namespace {
 
 std::recursive_mutex lock; // for what follows; a path with a drive may ask for the first folder under it
 std::map<std::string, std::string> kept_files; // by name; empty for a name that has meant no file yet
+size_t crowd = 1000;     // With so many of them, those whose file has gone are forgotten.
 fs::path first_folder;   // the working folder before the application's first change of it
 fs::path entered_folder; // the one after its last change
 
@@ -48,6 +50,14 @@ bool is_own_file(const fs::path& folder, const fs::path& file) {
            (owned.st_uid == 0 || owned.st_uid == geteuid() || owned.st_uid == started.st_uid);
 }
 
+// Else a program that shows a new picture each minute would fill the table in the weeks that it runs.
+void forget_gone_files() {
+    if (kept_files.size() < crowd)
+        return;
+    std::erase_if(kept_files, [](const auto& kept) { return !kept.second.empty() && !is_file(kept.second); });
+    crowd = std::max(crowd, 2 * kept_files.size());
+}
+
 std::string find(const std::string& name, OsFileUse use) {
     if (const std::string beside = os_file_beside_program(name); !beside.empty())
         return beside;
@@ -72,8 +82,10 @@ std::string os_application_file(const std::string& name, OsFileUse use) {
     auto kept = kept_files.find(name);
     if (kept == kept_files.end() && use == OsFileUse::Once)
         return find(name, use);
-    if (kept == kept_files.end())
+    if (kept == kept_files.end()) {
+        forget_gone_files();
         kept = kept_files.emplace(name, "").first;
+    }
     if (!is_file(kept->second))
         kept->second = find(name, OsFileUse::ForGood);
     return kept->second;

@@ -87,6 +87,41 @@ TEST_F(Dispatch, ServesByPriorityAndMode) {
     EXPECT_EQ(ob_add_request(ctx, noting('x')), KX_FAIL);
 }
 
+// A call that goes on posting itself, and callers who never pause, leave the others their turns.
+TEST_F(Dispatch, PostedCallsAreNotOvertakenForEver) {
+    constexpr int32_t ROUNDS = 500;
+    int32_t rounds = 0;
+    size_t done = 0;
+    std::function<int32_t(COB_THIS*)> again = [&](COB_THIS*) {
+        if (log.size() == 4 && !done)
+            done = rounds;
+        if (++rounds < ROUNDS)
+            ob_add_request(ctx, new Posted(OB_REQUEST::LOCAL, again));
+        return KX_OK;
+    };
+    os_thread_start([&] {
+        ob_add_request(ctx, new Posted(OB_REQUEST::LOCAL, again));
+        for (const char mark : {'1', '2', '3', '4'})
+            ob_add_request(ctx, noting(mark, OB_REQUEST::REMOTE));
+    });
+    os_threads_join_all();
+    ob_run_dispatch_loop(ctx, 0, 1);
+    EXPECT_EQ(log, "1234");
+    EXPECT_GT(done, 4u); // What is posted within the session has the first turns.
+    EXPECT_LT(done, 100u);
+
+    log.clear();
+    os_thread_start([&] {
+        ob_add_request(ctx, noting('p'));
+        for (int32_t i = 0; i < ROUNDS; ++i)
+            ob_add_request(ctx, noting('s', OB_REQUEST::SYNCHRONOUS));
+    });
+    os_threads_join_all();
+    ob_run_dispatch_loop(ctx, 0, 1);
+    EXPECT_EQ(log.size(), ROUNDS + 1u);
+    EXPECT_LT(log.find('p'), 100u);
+}
+
 TEST_F(Dispatch, RepliesGoToTheirWaits) {
     Counted<OB_REQUEST> reply;
     ob_expect_reply(ctx, 1);

@@ -21,6 +21,10 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+#endif
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -428,5 +432,33 @@ TEST_F(Files, WhatTheEnvironmentNamesStaysWhereTheApplicationBegan) {
     EXPECT_EQ(os_application_file("E:list"), first / "data/list");
     unsetenv("KX_DRIVE_E");
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// As in a program that shows a new picture each minute, for weeks.
+TEST_F(Files, NamesOfFilesThatHaveGoneAreForgotten) {
+    constexpr size_t ROUNDS = 3000, LARGEST_GROWTH = 50'000;
+    std::ofstream("stays") << "x";
+    const fs::path first = fs::current_path();
+    size_t number = 0;
+    const auto show_pictures = [&] {
+        for (size_t i = 0; i < ROUNDS; ++i) {
+            const std::string name = "radar" + std::to_string(++number) + ".png";
+            std::ofstream(name) << "x";
+            ASSERT_EQ(os_application_file(name), first / name);
+            fs::remove(name);
+        }
+    };
+    EXPECT_EQ(os_application_file("stays"), first / "stays");
+    show_pictures();
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    show_pictures();
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + LARGEST_GROWTH);
+
+    fs::create_directory("elsewhere");
+    ASSERT_TRUE(os_change_working_folder("elsewhere"));
+    std::ofstream("stays") << "y";
+    EXPECT_EQ(os_application_file("stays"), first / "stays");
+}
+#endif
 
 } // namespace

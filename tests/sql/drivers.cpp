@@ -14,6 +14,10 @@
 
 #include <cstring>
 
+#ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+#endif
+
 namespace {
 
 DbTraits stand_in_traits;
@@ -183,6 +187,26 @@ TEST_F(Drivers, ServeAnyServerThatOdbcReaches) {
     set_default_login(ctx, empty_database("server"));
     EXPECT_EQ(call(0), "\"8 26\"");
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// A program that runs for weeks would feel what the driver or its manager keeps.
+TEST_F(Drivers, KeepNothingOfLoginsAndOfWhatWasOnlyDescribed) {
+    constexpr size_t ROUNDS = 20;
+    const DBI_LOGIN login = empty_database("server");
+    const auto log_in_and_describe = [&] {
+        const DbiConnectionPtr connection = connect_to(login);
+        for (const char16_t* text : {u"select 1 a", u"select 'a' b", u"select 1 where 2 = 3"})
+            shr_dbi_describe(connection.get(), text);
+        EXPECT_TRUE(connection->status.succeeded());
+    };
+    for (size_t i = 0; i < ROUNDS; ++i)
+        log_in_and_describe();
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    for (size_t i = 0; i < ROUNDS; ++i)
+        log_in_and_describe();
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 100 * ROUNDS);
+}
+#endif
 
 // After a deadlock most servers have taken back the whole transaction. What comes then begins another.
 TEST_F(Drivers, TellAtCommitThatTheServerHasTakenTheTransactionBack) {

@@ -40,7 +40,7 @@ public:
     OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent);
     OdbcHandle(const OdbcHandle&) = delete;
     OdbcHandle& operator=(const OdbcHandle&) = delete;
-    ~OdbcHandle() { odbc().SQLFreeHandle(type_, handle_); }
+    ~OdbcHandle();
 
     operator SQLHANDLE() const { return handle_; }
 

@@ -36,10 +36,20 @@ const OdbcHandle& environment() {
     return *made;
 }
 
-// Finds a name among the installed drivers or the data sources, and gives what the list says of it.
+// Finds a name among the installed drivers or the data sources, and gives what the list says of it. The
+// driver manager loses memory with each step through a list, so what was found is kept for the next logins.
 std::optional<std::u16string> look_up(decltype(&SQLDriversW) list, Text wanted) {
+    struct Found {
+        decltype(list) where;
+        std::u16string name, details;
+    };
+    static auto& found = *new std::vector<Found>; // Other threads may log in when the process ends.
     static std::mutex one_walk_at_a_time;
     const std::lock_guard lock(one_walk_at_a_time);
+    for (const Found& known : found) {
+        if (known.where == list && known.name == wanted)
+            return known.details;
+    }
     char16_t name[ODBC_NAME_ROOM] = {}, details[ODBC_NAME_ROOM] = {};
     SQLSMALLINT length;
     for (SQLUSMALLINT where = SQL_FETCH_FIRST;
@@ -47,7 +57,7 @@ std::optional<std::u16string> look_up(decltype(&SQLDriversW) list, Text wanted) 
                             odbc_text(details), ODBC_NAME_ROOM - 1, &length));
          where = SQL_FETCH_NEXT) {
         if (shr_names_equal(name, wanted))
-            return details;
+            return found.emplace_back(list, std::u16string(wanted), details).details;
     }
     return std::nullopt;
 }
@@ -178,6 +188,13 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const OdbcHandle* parent) : type_(type)
         parent->check(result);
     else if (!SQL_SUCCEEDED(result))
         throw DbError(shr_text(ShrText::DbNoOdbc));
+}
+
+// PostgreSQL's driver loses the description of a statement that was only prepared, unless that is closed.
+OdbcHandle::~OdbcHandle() {
+    if (type_ == SQL_HANDLE_STMT)
+        odbc().SQLFreeStmt(handle_, SQL_CLOSE);
+    odbc().SQLFreeHandle(type_, handle_);
 }
 
 DbError OdbcHandle::error() const {

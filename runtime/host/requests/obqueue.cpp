@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr uint64_t MOST_OVERTAKING = 30; // requests that pass a posted one before it gets turns of its own
+
 constexpr const char16_t* LIST_NAMES[] = {u"NESTED", u"SYNC", u"Local ASYNC", u"Remote ASYNC"};
 
 // Ids travel to other processes with the calls that are made under them.
@@ -70,7 +72,7 @@ int32_t OB_REQUEST_QUEUE::add(OB_REQUEST* request) {
             return request->execute(session);
         }
         posted_ += list == LOCAL;
-        lists_[list].push_back(std::move(held));
+        lists_[list].push_back({std::move(held), taken_});
     }
     notify();
     const Counted<OB_REQUEST_QUEUE> alive(this); // also when the request ends the session
@@ -87,6 +89,21 @@ OB_REQUEST_QUEUE::List OB_REQUEST_QUEUE::firstList(OB_DISPATCH_MODE mode) const 
             return list;
     }
     return LISTS;
+}
+
+// Callers who never pause, or a call that goes on posting itself, would keep the posted calls behind them
+// waiting for ever, and these pile up. So every second turn goes to the oldest that has been overtaken often.
+OB_REQUEST_QUEUE::List OB_REQUEST_QUEUE::listInTurn(OB_DISPATCH_MODE mode) {
+    const List first = firstList(mode);
+    const bool has_given_way = std::exchange(gave_way_, false);
+    if (mode != OB_DISPATCH_ALL || first == NESTED || has_given_way)
+        return first;
+    const auto came = [this](List list) {
+        return lists_[list].empty() ? taken_ : lists_[list].front().came;
+    };
+    const List oldest = came(REMOTE) < came(LOCAL) ? REMOTE : LOCAL;
+    gave_way_ = taken_ - came(oldest) >= MOST_OVERTAKING;
+    return gave_way_ ? oldest : first;
 }
 
 bool OB_REQUEST_QUEUE::hasRequests(OB_DISPATCH_MODE mode) {
@@ -108,11 +125,12 @@ bool OB_REQUEST_QUEUE::isBusy() {
 
 Counted<OB_REQUEST> OB_REQUEST_QUEUE::next(OB_DISPATCH_MODE mode) {
     const std::lock_guard guard(lock_);
-    const List list = firstList(mode);
+    const List list = listInTurn(mode);
     if (list == LISTS)
         return nullptr;
-    Counted<OB_REQUEST> request = std::move(lists_[list].front());
+    Counted<OB_REQUEST> request = std::move(lists_[list].front().request);
     lists_[list].pop_front();
+    ++taken_;
     kx_log(session_, OB_LOG_REQUESTS, u"Queue(%08X) Returning %s request: (%08X)\n", logId(),
            LIST_NAMES[list], request.get());
     return request;
@@ -125,8 +143,8 @@ OB_REQUEST_QUEUE::Posted OB_REQUEST_QUEUE::posted() {
 
 void OB_REQUEST_QUEUE::markPending() {
     const std::lock_guard guard(lock_);
-    for (const Counted<OB_REQUEST>& request : lists_[LOCAL])
-        request->markUsed();
+    for (const Waiting& waiting : lists_[LOCAL])
+        waiting.request->markUsed();
 }
 
 // --- Waking the owner --------------------------------------------------------------------------------------

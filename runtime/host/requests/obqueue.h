@@ -78,6 +78,11 @@ public:
 private:
     enum List { NESTED, SYNCHRONOUS, LOCAL, REMOTE, LISTS };
 
+    struct Waiting {
+        Counted<OB_REQUEST> request;
+        uint64_t came; // when so many had been taken
+    };
+
     struct ReplyWait {
         uint32_t sequence_number;
         Counted<OB_REQUEST> reply = {};
@@ -86,6 +91,7 @@ private:
 
     // Under the lock.
     List firstList(OB_DISPATCH_MODE mode) const; // that the mode serves and that has a request; else LISTS
+    List listInTurn(OB_DISPATCH_MODE mode);      // from which the next one is taken
     List listFor(const OB_REQUEST& request) const;
     int32_t deliver(Counted<OB_REQUEST>& reply);
     void signal();
@@ -96,8 +102,10 @@ private:
     bool waiting_ = false; // for it
     std::mutex lock_;
     COB_THIS* session_; // null once it is closed
-    std::deque<Counted<OB_REQUEST>> lists_[LISTS];
+    std::deque<Waiting> lists_[LISTS];
     uint64_t posted_ = 0;
+    uint64_t taken_ = 0;
+    bool gave_way_ = false; // the last turn was that of one that had waited long
     std::vector<ReplyWait> waits_;
     KX_GUID current_id_ = own_id_;
     bool closing_ = false;
