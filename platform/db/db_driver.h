@@ -80,6 +80,7 @@ struct DbTraits {
     bool quoted_booleans = false;     // A boolean column takes '1' but not 1.
     bool blobs_as_texts = false;      // A blob literal is '\x00ff' in place of x'00ff'.
     bool decimals_as_doubles = false; // A decimal literal becomes a double.
+    bool returning = false;           // An INSERT can end in "returning", and so give what was generated.
     bool refuses_autocommit = false;
     bool no_transaction_end = false;
     std::optional<DBI_CAPABILITIES> procedures;

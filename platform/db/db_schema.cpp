@@ -121,7 +121,7 @@ std::u16string db_quote_table(Text name) {
 }
 
 bool db_can_return(const DBI_CONNECTION* connection) {
-    return dialect_of(connection) != DbDialect::Standard;
+    return connection->link && connection->link->traits().returning;
 }
 
 bool db_types_texts_by_column(const DBI_CONNECTION* connection) {

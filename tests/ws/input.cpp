@@ -288,6 +288,29 @@ TEST_F(Input, TheDialogOverADisabledWindowGetsTheDesktopsFocus) {
     EXPECT_EQ(ws_active_window(), box);
 }
 
+// As when the user clicks what the modal window keeps him from, or comes back by it from another program.
+TEST_F(Input, TheDesktopsFocusLeavesTheUserInTheModalWindow) {
+    const auto open_over = [](WsWindow owner) {
+        return ws_create_window({.class_name = PLAIN_CLASS,
+                                 .style = WS_POPUP | WS_VISIBLE,
+                                 .rect = {0, 0, 50, 50},
+                                 .parent = owner});
+    };
+    const WsWindow modal = open_over(form());
+    ws_mark_modal(modal);
+    ws_enable_window(form(), false);
+    open_over(modal); // It always lies above its owner.
+    ws_set_active_window(modal);
+    door.switch_to(form());
+    settle();
+    EXPECT_EQ(ws_active_window(), modal);
+    door.switch_away();
+    settle();
+    door.switch_to(form());
+    settle();
+    EXPECT_EQ(ws_active_window(), modal);
+}
+
 TEST_F(Input, ACaptionedChildFollowsTheFocus) {
     const WsWindow pane = add(PLAIN_CLASS, {150, 0, 300, 100}, WS_CAPTION);
     names[pane] = "p";

@@ -10,7 +10,11 @@ using Text = std::u16string_view;
 
 class MariaDbSession final : public OdbcSession {
 public:
-    using OdbcSession::OdbcSession;
+    explicit MariaDbSession(std::unique_ptr<OdbcConnection> connection) : OdbcSession(std::move(connection)) {
+        // It knows that since version 10.5.
+        traits_.returning = says_yes(u"select substring_index(version(), '.', 1) * 100 + "
+                                     u"substring_index(substring_index(version(), '.', 2), '.', -1) >= 1005");
+    }
 
     // The driver takes the statements in a routine's body for further ones of the text.
     bool has_one_result(Text text) const override {
@@ -40,13 +44,17 @@ public:
         if (!has_worked_ || taken_back_ ||
             (error.code != ROW_CHANGED && error.code != LOCK_TIMEOUT && error.code != TOO_MANY_LOCKS))
             return;
-        OdbcStatement question(*this, u"select @@in_transaction");
-        question.run();
-        taken_back_ = question.next_row() && db_to_text(question.value(0)) == u"0";
+        taken_back_ = says_yes(u"select not @@in_transaction");
     } catch (const DbError&) { // The connection is lost, and the next statement tells it.
     }
 
 private:
+    bool says_yes(Text question) {
+        OdbcStatement statement(*this, question);
+        statement.run();
+        return statement.next_row() && db_to_text(statement.value(0)) == u"1";
+    }
+
     uint32_t seconds_ = 0; // A statement may take so many, or any time.
 };
 

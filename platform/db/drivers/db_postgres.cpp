@@ -283,6 +283,7 @@ public:
         query(*this, u"set standard_conforming_strings = on");
         traits_.backslash_escapes = traits_.named_cursors = false;
         traits_.quoted_booleans = traits_.blobs_as_texts = traits_.procedures->arrays = true;
+        traits_.returning = true;
         traits_.dialect = DbDialect::Postgres;
         traits_.row_address = {u"tableoid", u"ctid", u"xmin"};
     }
@@ -365,9 +366,10 @@ public:
     // leave transactions open, which it must be before it can end one.
     void rollback() override {
         if (in_transaction())
-            OdbcSession::rollback();
-        else
-            OdbcStatement(*this, u"rollback").run();
+            return OdbcSession::rollback();
+        // The driver loses count of its savepoints by a ROLLBACK where there is no transaction.
+        OdbcStatement(*this, u"begin").run();
+        OdbcStatement(*this, u"rollback").run();
     }
 
     // The driver gives the next statement no savepoint when it has read a later part of a cursor's rows, or

@@ -151,7 +151,7 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     : begin_text_(begin_text_for(login.lock)) {
     traits_.dialect = DbDialect::Sqlite;
     traits_.row_address = {u"_rowid_"};
-    traits_.named_markers = traits_.decimals_as_doubles = true;
+    traits_.named_markers = traits_.decimals_as_doubles = traits_.returning = true;
 
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE |
                       (options.create ? SQLITE_OPEN_CREATE : 0);

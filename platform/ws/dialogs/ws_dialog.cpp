@@ -57,6 +57,12 @@ void ws_enable_after(WsWindow modal, WsWindow window) {
         ws_enable_window(window, true);
 }
 
+void ws_disable_for_good(WsWindow window) {
+    for (WsDialog* dialog = WsDialog::innermost_; dialog; dialog = dialog->outer_)
+        std::erase(dialog->disabled_, window);
+    ws_enable_window(window, false);
+}
+
 // --- Life --------------------------------------------------------------------------------------------------
 
 WsDialog::~WsDialog() {

@@ -22,6 +22,9 @@ std::vector<WsWindow> ws_waiting_dialogs(); // of this thread
 // enables it when it ends.
 void ws_enable_after(WsWindow modal, WsWindow window);
 
+// A dialog that keeps the user from the window won't enable it when it ends.
+void ws_disable_for_good(WsWindow window);
+
 class WsDialog {
 public:
     WsDialog() = default;
@@ -74,6 +77,7 @@ private:
 
     friend std::vector<WsWindow> ws_waiting_dialogs();
     friend void ws_enable_after(WsWindow modal, WsWindow window);
+    friend void ws_disable_for_good(WsWindow window);
     static thread_local WsDialog* innermost_; // of those that wait
 
     WsWindow window_ = 0;

@@ -54,17 +54,20 @@ WsWindow control_of_text(WsWindow place) {
     return keyboard && &ws_root(*keyboard) == window ? 0 : window->last_focus;
 }
 
-// Which window takes the keys for one that is disabled: the uppermost modal window over it, or else over all.
+// Which window takes the keys for one that is disabled: without a modal window it is the uppermost of those
+// over it, or else of all.
 WsWindow window_in_charge_of(WsWindow disabled) {
+    if (const WsWindow present = ws_kept_in(disabled))
+        return present;
     std::vector<WsWindow> others = ws_children(0);
     std::erase_if(others, [](WsWindow other) {
         return !ws_is_enabled(other) || !ws_is_visible(other) || !ws_is_own(other) ||
                ws_ex_style(other) & WS_EX_NOACTIVATE;
     });
-    const auto modal =
+    const auto over =
         std::ranges::find_if(others, [=](WsWindow other) { return ws_is_owned_by(other, disabled); });
-    if (modal != others.end())
-        return *modal;
+    if (over != others.end())
+        return *over;
     return others.empty() ? disabled : others.front();
 }
 

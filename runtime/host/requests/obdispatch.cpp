@@ -178,9 +178,12 @@ int32_t Dispatcher::executeOneRequest(bool pumps) {
     return result;
 }
 
-// Messages that nobody takes would end every wait at once.
+// Messages that nobody takes would end every wait at once. A request that has ended the loop can have taken
+// the message that was to tell of that, in a Yield or a message box.
 bool Dispatcher::wait() {
     const bool pumps = handler() && mode_ != OB_DISPATCH_NESTED;
+    if (pumps && handler()->takeExit())
+        return exit = true;
     return waited_well = queue->waitForWork(mode_, pumps ? WsWake::OnEventOrMessage : WsWake::OnEvent);
 }
 

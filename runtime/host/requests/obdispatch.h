@@ -24,7 +24,8 @@ public:
     virtual ~OB_DISPATCH_HANDLER() = default;
     void attach(COB_THIS* ctx) { session_ = ctx; }
     virtual int32_t pumpOne(Pumped* out) = 0;
-    virtual void idle() = 0; // there was neither a request nor a message
+    virtual bool takeExit() = 0; // as `exit`, for a loop that is about to wait
+    virtual void idle() = 0;     // there was neither a request nor a message
 
 protected:
     COB_THIS* session_ = nullptr;

@@ -38,16 +38,6 @@ bool is_for_thread(const WsMessage& message, uint32_t number) {
     return !message.window && message.number == number;
 }
 
-// The end of the last window ends all loops, unless a script has opened another one since.
-bool take_loop_exit(COB_THIS* ctx, FN_TASKINFO& task) {
-    if (task.pending_exits) {
-        --task.pending_exits;
-        return true;
-    }
-    task.exit_loop = task.exit_loop && !FN_ActObjCountWindows(ctx);
-    return task.exit_loop;
-}
-
 } // namespace
 
 // A minimum runtime has no task.
@@ -76,7 +66,6 @@ RT_StandardDispatchHandler::~RT_StandardDispatchHandler() {
 
 int32_t RT_StandardDispatchHandler::pumpOne(Pumped* out) {
     COB_THIS* ctx = session_;
-    FN_TASKINFO* task = ctx->taskinfo;
     WsMessage message;
     *out = {ws_peek(&message, WsPeek::Remove)};
     if (out->got_message) {
@@ -88,9 +77,21 @@ int32_t RT_StandardDispatchHandler::pumpOne(Pumped* out) {
         else if (!is_for_thread(message, FN_WM_POSTED_ROUTINE))
             FN_DeliverMessage(ctx, message);
     }
-    if (task && take_loop_exit(ctx, *task))
-        out->exit = true;
+    out->exit |= takeExit();
     return KX_OK;
+}
+
+// The end of the last window ends all loops, unless a script has opened another one since.
+bool RT_StandardDispatchHandler::takeExit() {
+    FN_TASKINFO* task = session_ ? session_->taskinfo : nullptr;
+    if (!task)
+        return false;
+    if (task->pending_exits) {
+        --task->pending_exits;
+        return true;
+    }
+    task->exit_loop = task->exit_loop && !FN_ActObjCountWindows(session_);
+    return task->exit_loop;
 }
 
 // --- For scripts -------------------------------------------------------------------------------------------

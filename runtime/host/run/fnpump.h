@@ -20,6 +20,7 @@ public:
     RT_StandardDispatchHandler& operator=(const RT_StandardDispatchHandler&) = delete;
 
     int32_t pumpOne(Pumped* out) override;
+    bool takeExit() override;
     void idle() override {}
 
     std::optional<int32_t> quit_code() const { return quit_code_; } // once a WM_QUIT has ended the loop

@@ -18,6 +18,7 @@
 #include "uis/uis_dock.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/text/ws_edit_mask.h"
+#include "ws/dialogs/ws_dialog.h"
 #include "ws/ws_border.h"
 #include "ws/ws_input.h"
 #include "ws/ws_menu.h"
@@ -95,7 +96,8 @@ void FN_FieldUpdateVisible(FN_CTLDATA& ctl) {
 }
 
 void FN_FieldUpdateEnabled(FN_CTLDATA& ctl) {
-    ws_enable_window(ctl.hwnd, !(ctl.style & WS_DISABLED));
+    const bool enabled = !(ctl.style & WS_DISABLED);
+    enabled ? ws_enable_window(ctl.hwnd, true) : ws_disable_for_good(ctl.hwnd);
     if (ctl.is(classes::picturebutton) && ctl.alive())
         FN_OwnerInit(ctl);
 }
