@@ -60,8 +60,13 @@ WsModifiers ws_modifiers();
 
 bool ws_key_is_down_now(uint32_t key); // whatever still waits in the queues
 
-// Tells the input method where in a window's client area the text is being typed.
+// Tells the input method where in a window's client area the text is being typed. With an empty rectangle it
+// gets no keys there: it would show a password, and write wide digits.
 void ws_set_caret_rect(WsWindow window, const WsRect& rect);
+
+// Tells it whether keys type text: not while a menu is open, and not where a button or its like has the
+// focus.
+void ws_tell_typing();
 
 // --- The mouse ---------------------------------------------------------------------------------------------
 

@@ -7,6 +7,7 @@
 #include "ws/ws_keys.h"
 #include "ws/ws_message.h"
 
+#include <optional>
 #include <string>
 
 class WsTestDoor {
@@ -53,6 +54,7 @@ public:
     WsSurface picture(WsWindow window) const; // the window's rectangle, without other top-level windows
     std::string tree() const;                 // a line for each window, indented by its depth
     uint32_t beeps() const;
+    std::optional<WsRect> composing_place() const; // on the screen; nothing where keys type no text
 
     // Sees each message, of any thread, before its procedure does; null ends that.
     void watch_messages(std::function<void(const WsMessage&)> watcher);

@@ -1,5 +1,8 @@
 // Menus: their items, the user's ways through them, and accelerators.
 #include "support/window_test.h"
+#include "ws/controls/buttons/ws_button.h"
+#include "ws/controls/lists/ws_list_box.h"
+#include "ws/controls/text/ws_edit.h"
 #include "ws/ws_menu.h"
 
 namespace {
@@ -94,6 +97,37 @@ TEST_F(Menus, TheKeysLeadToCommands) {
     });
     press(VK_MENU);
     EXPECT_EQ(commands, Codes{NEW});
+}
+
+TEST_F(Menus, AnInputMethodComposesAtTheCaretAndNotWhereKeysChoose) {
+    const WsWindow edit = add(WS_EDIT_CLASS, {10, 10, 110, 32}, ES_AUTOHSCROLL);
+    const WsWindow list = add(WS_LIST_BOX_CLASS, {10, 40, 110, 80});
+    const WsWindow button = add(WS_BUTTON_CLASS, {10, 90, 110, 112}, BS_PUSHBUTTON, u"OK");
+    ws_set_focus(edit);
+    type(u"ab");
+    const WsRect first = door.composing_place().value();
+    EXPECT_TRUE(ws_window_rect(edit).contains(first.origin()));
+    ws_move_window(edit, {50, 15, 150, 37}, true);
+    EXPECT_EQ(door.composing_place(), first.moved({40, 5}));
+    ws_set_focus(list); // Items are found by typing.
+    EXPECT_EQ(door.composing_place(), ws_client_screen_rect(list));
+    ws_set_focus(button);
+    EXPECT_FALSE(door.composing_place());
+    ws_set_focus(edit);
+    EXPECT_EQ(door.composing_place(), first.moved({40, 5}));
+    ws_send(edit, EM_SETREADONLY, true);
+    EXPECT_FALSE(door.composing_place());
+    ws_send(edit, EM_SETREADONLY, false);
+    through('F', [&] {
+        EXPECT_FALSE(door.composing_place());
+        press(VK_ESCAPE);
+        press(VK_ESCAPE);
+    });
+    EXPECT_EQ(door.composing_place(), first.moved({40, 5}));
+    for (const uint32_t style : {ES_PASSWORD, ES_FIGURES}) {
+        ws_set_focus(add(WS_EDIT_CLASS, {10, 120, 110, 142}, style));
+        EXPECT_FALSE(door.composing_place());
+    }
 }
 
 TEST_F(Menus, TheOwnerHearsOfEachStepAndOfTheCommandLast) {

@@ -238,6 +238,13 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         {WS_MASK_NUMBER, u"#,##0", u"1.500", u"1,500", u"1,500"},
         {WS_MASK_NUMBER, u"#,##0", u"0,001", u"0,00", u"0"},
         {WS_MASK_DECIMAL, u"###0.0;(###0.0)", u"12-", u"-12", u"(12.0)"},
+        // As Japanese input methods write figures.
+        {WS_MASK_TEXT, u"###-####", u"６０４ー８００１", u"604-8001", u"604-8001"},
+        {WS_MASK_TEXT, u"#x", u"１２", u"1２", u"1２"},
+        {WS_MASK_DATE, u"yyyy/mm/dd", u"２０２６・１２・０５", u"2026/12/05", u"2026/12/05"},
+        {WS_MASK_DATE, u"d.m.yyyy", u"５．８．２６", u"05.08.2600", u"5.8.2026"},
+        {WS_MASK_TIME, u"hh:mm", u"９：０５", u"09:05", u"09:05"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"\u2212１、２３４。５", u"-1,234.5", u"-1,234.50"},
     };
     for (const auto& row : cases) {
         focused_mask({row.mask, row.kind});
@@ -298,6 +305,10 @@ TEST_F(Edits, MasksGiveTheirValues) {
     ws_send(edit, EM_SETSEL, 4, 4);
     press(VK_BACK);
     EXPECT_EQ(std::get<std::u16string>(*shr_editmask_value(edit)), u"12 4567");
+    EXPECT_FALSE(door.composing_place()); // An input method would write wide digits.
+    EXPECT_TRUE(shr_editmask_set_mask(edit, u"#xx-####", WS_MASK_TEXT));
+    EXPECT_TRUE(door.composing_place());
+    EXPECT_TRUE(shr_editmask_set_mask(edit, u"###-####", WS_MASK_TEXT));
     EXPECT_FALSE(shr_editmask_set_mask(edit, u"'open", WS_MASK_NUMBER));
     EXPECT_EQ(shr_editmask_kind(edit), WS_MASK_TEXT);
 
@@ -336,6 +347,8 @@ TEST_F(Edits, MasksReadWhatPeopleWriteOrRefuseIt) {
         {WS_MASK_DECIMAL, u"#,##0.00", u"12345.5", u"", u"12,345.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"12.5%", u"", u""},
         {WS_MASK_DECIMAL, u"0.0%", u"12.5%", u"0.125", u"0.125"},
+        {WS_MASK_DECIMAL, u"#,##0.00", u"ー１２．５", u"-12.5", u"-12.50"},
+        {WS_MASK_NUMBER, u"#,##0％", u"12％", u"12", u"12"}, // That sign is the mask's.
         {WS_MASK_NUMBER, u"#,##0", u"12.50", u"", u"13"},
         {WS_MASK_NUMBER, u"#,##0", u"1e3", u"1,000", u"1,000"},
         {WS_MASK_DATE, u"dd.mm.yyyy", u"2024-02-29", u"29.02.2024", u"29.02.2024"},

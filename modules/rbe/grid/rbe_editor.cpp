@@ -10,6 +10,7 @@
 namespace rbe {
 namespace {
 
+constexpr uint32_t KINDS = ES_RIGHT | ES_FIGURES;
 constexpr uint32_t READING_STYLES = WS_EX_RIGHT | WS_EX_RTLREADING | WS_EX_LEFTSCROLLBAR;
 
 // A cell's text can have several lines, also where it shows them in one. So it takes all that was copied, and
@@ -83,7 +84,7 @@ private:
 
 // --- The edit ----------------------------------------------------------------------------------------------
 
-void CellEditor::open(WsWindow grid, const Text& text, bool to_right, bool anew) {
+void CellEditor::open(WsWindow grid, const Text& text, uint32_t kind, bool anew) {
     if (!window_) {
         window_ = ws_create_window(
             {.class_name = WS_EDIT_CLASS, .style = WS_CHILD | WS_VISIBLE | ES_AUTOHSCROLL, .parent = grid});
@@ -92,7 +93,7 @@ void CellEditor::open(WsWindow grid, const Text& text, bool to_right, bool anew)
     }
     if (std::exchange(is_open_, true) && !anew && text == text_)
         return;
-    ws_set_style(window_, (ws_style(window_) & ~ES_RIGHT) | (to_right ? ES_RIGHT : ES_LEFT));
+    ws_set_style(window_, (ws_style(window_) & ~KINDS) | kind);
     is_being_set_ = true;
     ws_set_window_text(window_, text_ = text);
     is_being_set_ = false;
@@ -102,7 +103,7 @@ void CellEditor::open(WsWindow grid, const Text& text, bool to_right, bool anew)
 void CellEditor::correct(const Text& text) {
     const Selection before = selection();
     if (before.is_whole() || text == text_)
-        return open(ws_parent(window_), text, ws_style(window_) & ES_RIGHT, false);
+        return open(ws_parent(window_), text, ws_style(window_) & KINDS, false);
     const auto place = [&](uint32_t old) {
         const uint32_t from_end = before.length - old;
         return text.size() > from_end ? text.size() - from_end : 0;

@@ -18,8 +18,9 @@ public:
     WsWindow window() const { return window_; }
     bool is_open() const { return is_open_; }
 
-    // Another text than it has, or the same one `anew`, is selected whole. It stays where it is.
-    void open(WsWindow grid, const Text& text, bool to_right, bool anew);
+    // Another text than it has, or the same one `anew`, is selected whole. It stays where it is. The kind is
+    // made of ES_RIGHT and ES_FIGURES.
+    void open(WsWindow grid, const Text& text, uint32_t kind, bool anew);
     // What a script makes of the text while a person types: the caret keeps its distance from the end.
     void correct(const Text& text);
     const Text& text() const { return text_; }

@@ -10,12 +10,17 @@
 #include "rowboard/fnrowboard.h"
 #include "shr/text/shr_bidi.h"
 #include "ws/controls/text/ws_edit.h"
+#include "ws/ws_input.h"
 
 namespace rbe {
 namespace {
 
 constexpr uint32_t GRID_SETTLE = GRID_FOCUS_MOVED + 1;
 constexpr uint32_t BARS = WS_HSCROLL | WS_VSCROLL;
+
+uint32_t editor_kind(const Item& field) {
+    return (rb_is_number(field.type) ? ES_RIGHT : ES_LEFT) | (field.type == RbType::String ? 0 : ES_FIGURES);
+}
 
 bool is_input(uint32_t message) {
     return (message >= WM_KEYFIRST && message <= WM_KEYLAST) ||
@@ -119,7 +124,7 @@ void Grid::settle_editor() {
     if (!field || field->has_choices())
         editor_.close();
     else if (is_other_cell || !editor_.is_open())
-        editor_.open(window(), cell_text(object_), rb_is_number(field->type), is_other_cell);
+        editor_.open(window(), cell_text(object_), editor_kind(*field), is_other_cell);
     else
         update_editor(*field);
     place_editor();
@@ -137,7 +142,7 @@ void Grid::update_editor(const Item& field) {
         return editor_.correct(*object_.edit);
     const std::optional<Value> typed = read_value(*object_.culture, field, editor_.text());
     if (editor_.selection().is_whole() || !typed || compare(*typed, item_value(object_, row, column)) != 0)
-        editor_.open(window(), cell_text(object_), rb_is_number(field.type), false);
+        editor_.open(window(), cell_text(object_), editor_kind(field), false);
 }
 
 // It grows with its text in a row that has room for several lines.
@@ -149,6 +154,8 @@ void Grid::place_editor() {
     const WsRect place = field && has_focus_ ? editor_place(cursor_rect(), *field, text) : WsRect{};
     const WsRect seen = place.intersected(viewport());
     editor_.place(seen.height() == place.height() ? seen : WsRect{});
+    if (!field && has_focus_)
+        ws_set_caret_rect(window(), cursor_rect()); // Choices are looked for by typing too.
 }
 
 // Scripts hear nothing of the focus that goes between the grid and its editor.

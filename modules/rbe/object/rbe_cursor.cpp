@@ -35,9 +35,10 @@ void complain(Object& object, const Watch& watch, RbColumn column, const Text& t
     tell_person(object, message);
 }
 
-bool accept_text(Object& object, const Text& text) {
+bool accept_text(Object& object, const Text& edit) {
     constexpr int32_t REFUSE = 1, RESTORE = 2;
     const auto [row, column] = object.cursor();
+    const Text text = plain_figures(object.definition().item(column), edit);
     const Watch watch(object, row);
     const std::optional<Value> value = read_value(*object.culture, object.definition().item(column), text);
     const Value old = item_value(object, row, column);

@@ -235,7 +235,14 @@ Text plain_text(const Culture& culture, const Value& value) {
     return text;
 }
 
+Text plain_figures(const Item& item, TextView text) {
+    return item.type == RbType::String ? Text(text) : shr_plain_figures(text);
+}
+
 std::optional<Value> read_value(const Culture& culture, const Item& item, TextView text) {
+    Text typed;
+    if (&culture != &PLAIN_CULTURE)
+        text = typed = plain_figures(item, text);
     if (item.type != RbType::String)
         text = trimmed(text);
     if (text.empty())

@@ -31,6 +31,7 @@ Value item_value(Object& object, int32_t row, RbColumn column, RbBuffer buffer =
 // item's type gives nothing.
 Text plain_text(const Culture& culture, const Value& value);
 std::optional<Value> read_value(const Culture& culture, const Item& item, TextView text);
+Text plain_figures(const Item& item, TextView text); // what is typed, as scripts can read it too
 
 // The value through the item's choices, and else through its format.
 Text shown_text(Object& object, RbColumn column, const Value& value);

@@ -253,6 +253,27 @@ std::optional<ShrDateTime> parse(Text text, ShrMomentKind kind, Reading reading)
 
 } // namespace
 
+char16_t shr_plain_figure(char16_t unit) {
+    constexpr char16_t FIRST_WIDE = u'！', LAST_WIDE = u'～';
+    if (unit >= FIRST_WIDE && unit <= LAST_WIDE)
+        return static_cast<char16_t>(unit - FIRST_WIDE + u'!');
+    switch (unit) {
+    case u'\u3000': return u' ';
+    case u'\u2212': // the minus sign
+    case u'ー': return u'-';
+    case u'・': return u'/';
+    case u'、': return u',';
+    case u'。': return u'.';
+    default: return unit;
+    }
+}
+
+std::u16string shr_plain_figures(Text text) {
+    std::u16string plain(text);
+    std::ranges::transform(plain, plain.begin(), shr_plain_figure);
+    return plain;
+}
+
 std::optional<int32_t> shr_small_whole(Text text) {
     constexpr size_t MOST_DIGITS = 9;
     if (text.empty() || text.size() > MOST_DIGITS)

@@ -5,7 +5,14 @@
 #include "shr/values/shr_datetime.h"
 
 #include <optional>
+#include <string>
 #include <string_view>
+
+// Digits and signs as Japanese input methods write them, in ASCII: "１２．５", "604ー8001",
+// "２０２６・１２・３０". That is for what people type as a number, a date or a time; in other texts these
+// are characters of their own.
+char16_t shr_plain_figure(char16_t unit);
+std::u16string shr_plain_figures(std::u16string_view text);
 
 // --- Numbers -----------------------------------------------------------------------------------------------
 // An optional sign, digits with at most one '.' among them, and an optional exponent: "-12", ".5", "1.e+3".

@@ -76,6 +76,7 @@ void ws_withdraw(WsWindow window);
 // Moves the focus if it can't stay where it is. Whoever has changed a window calls it when that one has
 // become active, or when it or what it holds may have become fit or unfit to have the focus.
 void ws_settle_focus(WsWindow changed);
+void ws_move_caret_with(WsWindow moved); // The place of the caret on the screen has changed with that window.
 
 // Under the lock.
 void ws_queue_input(WsQueue& queue, WsInput input);

@@ -3,6 +3,7 @@
 #include "ws/core/ws_core.h"
 #include "ws/screen/ws_compositor.h"
 #include "ws/ws_desktop.h"
+#include "ws/ws_menu.h"
 
 bool ws_awaits_other_focus(WsWindow window) {
     const WsWindow awaited = ws_shared().awaited_focus;
@@ -61,9 +62,13 @@ void move_focus(WsWindow window, bool is_passed) {
     ws_invalidate_frame(window);
     if (queue.focus == window) {
         queue.told_focus = window;
+        ws_set_caret_rect(window, ws_client_rect(window)); // Who has a caret tells its own place.
         const bool outer = std::exchange(queue.focus_is_passed, is_passed);
         ws_send(window, WM_SETFOCUS, before);
         queue.focus_is_passed = outer;
+        const auto wanted = static_cast<uint32_t>(ws_send(ws_focus(), WM_GETDLGCODE));
+        queue.focus_takes_text = !wanted || wanted & DLGC_WANTCHARS;
+        ws_tell_typing();
     }
 }
 
@@ -293,10 +298,29 @@ bool ws_focus_is_passed() {
 }
 
 void ws_set_caret_rect(WsWindow window, const WsRect& rect) {
+    WsQueue& queue = ws_own_queue();
+    queue.caret_window = window;
+    if (std::exchange(queue.caret, rect).empty() != rect.empty())
+        ws_tell_typing();
     ws_with(window, [&](Record& record) {
-        if (const Record& top = ws_root(record); top.displayed)
+        if (const Record& top = ws_root(record); top.displayed && !rect.empty())
             ws_display()->set_caret(
                 top.handle, ws_display_scale().to_dots(rect.moved(ws_screen_client(record).origin())));
+    });
+}
+
+void ws_move_caret_with(WsWindow moved) {
+    const WsQueue& queue = ws_own_queue();
+    if (ws_is_within(queue.caret_window, moved))
+        ws_set_caret_rect(queue.caret_window, WsRect(queue.caret));
+}
+
+void ws_tell_typing() {
+    const WsQueue& queue = ws_own_queue();
+    const bool typing = queue.focus_takes_text && !queue.caret.empty() && !ws_menu_is_open();
+    ws_with(queue.focus, [=](Record& record) {
+        if (const Record& top = ws_root(record); top.displayed)
+            ws_display()->set_typing(top.handle, typing);
     });
 }
 

@@ -348,6 +348,8 @@ bool ws_set_window_pos(WsWindow window, WsWindow behind, const WsRect& rect, uin
         activate_after_change(window);
     if (changed)
         ws_send(window, WM_WINDOWPOSCHANGED, 0, ws_address(&pos));
+    if (changed && !(pos.flags & SWP_NOCLIENTMOVE))
+        ws_move_caret_with(window);
     return true;
 }
 

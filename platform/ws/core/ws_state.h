@@ -134,6 +134,9 @@ struct WsQueue {
     WsWindow told_focus = 0;             // the last that has heard that it has the focus
     std::vector<WsWindow> next_to_focus; // who hears of it as soon as those before have heard of their loss
     bool focus_is_passed = false;        // while WM_SETFOCUS is served (ws_focus_is_passed)
+    bool focus_takes_text = false;       // It wants characters, or doesn't say what it wants.
+    WsWindow caret_window = 0;           // where text is typed, and the place in its client area
+    WsRect caret;
     WsWindow capture = 0;
     WsWindow hovered = 0;
     WsWindow hovered_frame = 0;

@@ -50,6 +50,7 @@ public:
         ws_set_capture(owner);
         ws_set_cursor(ws_stock_cursor(IDC_ARROW));
         ws_set_hot_part(owner, {}); // The menus show the selection alone.
+        ws_tell_typing();
         act(begin);
         ws_run_until([&] { return is_over(); }, [&](const WsMessage& message) { return take(message); });
 
@@ -59,6 +60,7 @@ public:
         if (ws_capture() == owner)
             ws_release_capture();
         current = nullptr;
+        ws_tell_typing();
         ws_send(owner, WM_MENUSELECT, ws_pack(0, WS_MENU_CLOSED));
         ws_send(owner, WM_EXITMENULOOP, menu != ws_window_menu(owner));
         if (!choice)

@@ -75,6 +75,10 @@ public:
 
     virtual void set_caret(WsWindow window, const WsRect& caret) = 0; // for the input method
 
+    // Whether keys type text in this window now. Where they press a button or choose from a menu, an input
+    // method must not get them.
+    virtual void set_typing(WsWindow /*window*/, bool /*typing*/) {}
+
     // The keys have left this control. What an input method had begun to compose there so many milliseconds
     // ago, when that was decided, is reported as the control's text.
     virtual void finish_composing(WsWindow window, WsWindow control, uint32_t ms_ago) = 0;

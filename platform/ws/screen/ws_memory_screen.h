@@ -11,6 +11,7 @@ public:
 
     WsSurface compose(const WsRect& part) const;
     uint32_t beeps() const { return beeps_; }
+    std::optional<WsRect> composing_place() const { return typing_ ? std::optional(caret_) : std::nullopt; }
 
     WsScale scale() override { return scale_; }
     WsSize screen_size() override { return scale_.to_dots(size_); }
@@ -28,6 +29,8 @@ public:
     void set_clipboard_text(std::u16string_view text, std::string rtf) override;
     void set_clipboard_picture(std::string png) override;
     void beep() override { beeps_++; }
+    void set_caret(WsWindow, const WsRect& caret) override { caret_ = caret; }
+    void set_typing(WsWindow, bool typing) override { typing_ = typing; }
 
     void activate(WsWindow) override {}
     void set_icon(WsWindow, const WsSurface&) override {}
@@ -36,7 +39,6 @@ public:
     void move_pointer(WsPoint) override {}
     void hold_pointer(bool) override {}
     bool begin_drag(WsWindow, WsHit, WsPoint) override { return false; }
-    void set_caret(WsWindow, const WsRect&) override {}
     void finish_composing(WsWindow, WsWindow, uint32_t) override {}
 
 private:
@@ -52,6 +54,8 @@ private:
     WsSize size_ = {1280, 1024}; // in pixels
     std::vector<Shown> shown_;   // from the bottom up
     uint32_t beeps_ = 0;
+    WsRect caret_;
+    bool typing_ = false;
     std::mutex clipboard_lock_; // The clipboard alone is read without the layer's lock.
     std::u16string clipboard_;
     std::string clipboard_rtf_;

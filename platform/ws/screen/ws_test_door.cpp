@@ -187,6 +187,11 @@ uint32_t WsTestDoor::beeps() const {
     return door->screen->beeps();
 }
 
+std::optional<WsRect> WsTestDoor::composing_place() const {
+    const auto lock = ws_lock();
+    return door->screen->composing_place();
+}
+
 void WsTestDoor::watch_messages(std::function<void(const WsMessage&)> watcher) {
     using Watcher = const std::function<void(const WsMessage&)>;
     auto other = watcher ? std::make_shared<Watcher>(std::move(watcher)) : nullptr;

@@ -2,11 +2,13 @@
 
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
+#include "shr/values/shr_scan.h"
 #include "ws/controls/common/ws_inline_editor.h"
 #include "ws/controls/common/ws_interruption.h"
 #include "ws/controls/common/ws_scrolled_control.h"
 #include "ws/controls/dates/ws_date_fields.h"
 #include "ws/controls/dates/ws_day_chooser.h"
+#include "ws/ws_input.h"
 
 namespace {
 
@@ -312,6 +314,8 @@ class DatePicker : public WsControl {
             current_ = NO_FIELD;
             step_field(1); // A click then chooses another.
         }
+        if (gained)
+            ws_set_caret_rect(window(), {}); // Nobody needs an input method for digits.
         close_up();
         notify(gained ? NM_SETFOCUS : NM_KILLFOCUS);
     }
@@ -357,6 +361,7 @@ class DatePicker : public WsControl {
     bool on_char(char16_t typed) override {
         if (popup_ || current_ == NO_FIELD)
             return false;
+        typed = shr_plain_figure(typed);
         const char16_t letter = shr_lower_ascii(typed);
         if (fields_[current_].kind == WsDateField::Kind::HalfOfDay && (letter == u'a' || letter == u'p')) {
             set_field(letter == u'p');

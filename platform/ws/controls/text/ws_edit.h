@@ -21,6 +21,7 @@ constexpr uint32_t ES_AUTOVSCROLL = 0x0040; // Without this and the next, or a s
 constexpr uint32_t ES_AUTOHSCROLL = 0x0080; // the user can type only what fits.
 constexpr uint32_t ES_NOHIDESEL = 0x0100;   // The selection is shown without the focus too.
 constexpr uint32_t ES_READONLY = 0x0800;
+constexpr uint32_t ES_FIGURES = 0x2000; // A number or date is typed, for which nobody needs an input method.
 
 enum WsEditMessage : uint32_t {
     // wparam, lparam: null, or a uint32_t each for start and end; answers {start, end}, or -1 if they don't

@@ -1,6 +1,7 @@
 #include "ws/controls/text/ws_edit_mask.h"
 
 #include "shr/text/shr_text.h"
+#include "shr/values/shr_scan.h"
 #include "ws/controls/common/ws_interruption.h"
 #include "ws/controls/common/ws_selection.h"
 #include "ws/controls/dates/ws_day_chooser.h"
@@ -62,6 +63,8 @@ public:
         const std::u16string kept = value_text();
         mask_ = std::move(mask);
         kind_ = WsMaskKind{kind};
+        const bool takes_letters = !mask_ || mask_->takes_letters();
+        ws_set_style(window(), takes_letters ? style() & ~ES_FIGURES : style() | ES_FIGURES);
         set_text(kept);
         on_resize(client_rect().size());
         return true;
@@ -83,7 +86,10 @@ public:
                 code = std::ranges::find(codes_, text, &Code::shown);
             return WsTextField::set_text(code == codes_.end() ? u"" : code->shown);
         }
-        WsTextField::set_text(mask_ ? mask_->entry_for(text) : text);
+        std::u16string entry = mask_ ? mask_->entry_for(plain(text)) : std::u16string(text);
+        if (mask_ && entry.empty())
+            entry = mask_->entry_for(text); // The mask may have wide signs itself.
+        WsTextField::set_text(entry);
         rest();
     }
 
@@ -124,6 +130,11 @@ private:
 
     bool multiline() const override { return false; }
     bool masked() const { return mask_ && codes_.empty(); }
+
+    // As the masks of numbers and dates read it. That of a text tells where it wants a digit.
+    std::u16string plain(std::u16string_view text) const {
+        return kind_ == WS_MASK_TEXT ? std::u16string(text) : shr_plain_figures(text);
+    }
 
     // --- The entry -----------------------------------------------------------------------------------------
 
@@ -217,14 +228,16 @@ private:
         std::optional<Typed> typed;
         if (source == Source::Typing) {
             typed = goes_on && changed.caret > 0 ? *typed_ : Typed{{{}, selection()}, {}};
-            typed->typing.keys += text;
+            typed->typing.keys += plain(text);
         }
         bool taken = text.empty();
         if (source == Source::Typing) {
-            for (const char16_t unit : in_case(text))
+            for (const char16_t unit : plain(in_case(text)))
                 taken |= mask_->type(changed, unit);
         } else if (!taken) {
-            const std::optional<WsMaskEntry> pasted = mask_->paste(changed, in_case(text));
+            std::optional<WsMaskEntry> pasted = mask_->paste(changed, plain(in_case(text)));
+            if (!pasted)
+                pasted = mask_->paste(changed, in_case(text));
             taken = pasted.has_value();
             changed = pasted.value_or(changed);
         }

@@ -54,6 +54,7 @@ public:
     virtual WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const = 0;
     virtual bool is_literal(const std::u16string& entry, size_t position) const = 0;
     virtual bool is_complete(const WsMaskEntry& entry) const = 0; // The caret has passed the last place.
+    virtual bool takes_letters() const { return false; }
 
     // Nothing when the entry wouldn't say what the text says.
     virtual std::optional<WsMaskEntry> paste(WsMaskEntry entry, std::u16string_view pasted) const;

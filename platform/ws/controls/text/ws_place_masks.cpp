@@ -24,12 +24,18 @@ std::optional<char16_t> as_placed(char16_t symbol, char16_t typed) {
     if (typed < u' ' || ws_is_high_surrogate(typed) || ws_is_low_surrogate(typed))
         return std::nullopt;
     switch (symbol) {
-    case DIGIT: return shr_is_digit(typed) ? std::optional(typed) : std::nullopt;
+    case DIGIT:
+        typed = shr_plain_figure(typed);
+        return shr_is_digit(typed) ? std::optional(typed) : std::nullopt;
     case u'a': return is_letter(typed) ? std::optional(typed) : std::nullopt;
     case u'!': return shr_upper_unit(typed);
     case u'^': return shr_lower_unit(typed);
     default: return typed;
     }
+}
+
+bool is_same_sign(char16_t literal, char16_t typed) {
+    return literal == typed || literal == shr_plain_figure(typed);
 }
 
 class PlaceMask : public WsMask {
@@ -57,7 +63,7 @@ public:
             if (placed || unit == u' ') {
                 entry[next] = placed.value_or(empty_[next]);
                 place = next + 1;
-            } else if (literal != symbols_.npos && empty_[literal] == unit) {
+            } else if (literal != symbols_.npos && is_same_sign(empty_[literal], unit)) {
                 place = literal + 1;
             }
         }
@@ -77,7 +83,7 @@ public:
         // for a place behind it that would take any character.
         const auto passes_literal = [&] {
             for (size_t before = place; before > 0 && symbols_[before - 1] == LITERAL; before--) {
-                if (empty_[before - 1] == typed)
+                if (is_same_sign(empty_[before - 1], typed))
                     return true;
             }
             return false;
@@ -96,7 +102,7 @@ public:
             return true;
         }
         const size_t literal = symbols_.find(LITERAL, place);
-        if (literal == symbols_.npos || empty_[literal] != typed)
+        if (literal == symbols_.npos || !is_same_sign(empty_[literal], typed))
             return false;
         cut_short(entry.text, place, literal);
         entry.caret = next_place(literal);
@@ -112,6 +118,10 @@ public:
         return symbols_[position] == LITERAL;
     }
     bool is_complete(const WsMaskEntry& entry) const override { return next_place(entry.caret) == size(); }
+    bool takes_letters() const override {
+        return std::ranges::any_of(symbols_,
+                                   [](char16_t symbol) { return symbol != LITERAL && symbol != DIGIT; });
+    }
 
 protected:
     size_t size() const { return symbols_.size(); }

@@ -46,7 +46,7 @@ WsTextRange WsTextEditor::range_to_erase(bool backwards, bool by_word) const {
 
 void WsTextEditor::place_caret() const {
     if (focused())
-        ws_set_caret_rect(window(), to_client(caret_at(caret_)));
+        ws_set_caret_rect(window(), composes() ? to_client(caret_at(caret_)) : WsRect{});
 }
 
 void WsTextEditor::restart_caret() {

@@ -31,6 +31,7 @@ protected:
     virtual bool read_only() const = 0;
     virtual bool can_undo() const = 0;
     virtual bool is_secret() const { return false; }
+    virtual bool composes() const { return !read_only() && !is_secret(); } // with an input method
 
     virtual WsRect caret_at(size_t position) const = 0; // in the content, and as high as its line
     virtual size_t position_at(WsPoint content) const = 0;
@@ -61,12 +62,12 @@ protected:
     void on_scrolled(WsPoint before) override;
     bool on_wheel(int32_t notches, const WsMouseEvent& event) override;
     void on_timer(uint32_t id) override;
+    void place_caret() const; // tells the input method
 
 private:
     std::optional<size_t> key_target(const WsKeyEvent& event);
     size_t move_to_height(int32_t y);
     uint32_t key_command(const WsKeyEvent& event) const;
-    void place_caret() const;
 
     size_t anchor_ = 0;
     size_t caret_ = 0;

@@ -59,6 +59,7 @@ private:
     // ws_text_field.cpp: the text and the messages
     const WsTextPlaces& places() const override { return document_; }
     bool is_secret() const override { return has_style(ES_PASSWORD); }
+    bool composes() const override { return WsTextEditor::composes() && !has_style(ES_FIGURES); }
     bool can_undo() const override { return undo_.has_value(); }
     void on_selected() override;
     std::optional<intptr_t> on_line_message(const WsMessage& message);

@@ -55,6 +55,7 @@ void WsTextField::reshape() {
     invalidate();
     update_scrolling();
     scroll_to({scroll_origin().x, document_.line_of(top) * metrics_.height});
+    place_caret();
 }
 
 void WsTextField::on_resize(WsSize size) {
@@ -62,6 +63,7 @@ void WsTextField::on_resize(WsSize size) {
         return reshape();
     invalidate();
     WsScrolledControl::on_resize(size);
+    place_caret();
 }
 
 void WsTextField::on_style_changed(uint32_t) {
@@ -71,6 +73,7 @@ void WsTextField::on_style_changed(uint32_t) {
         wanted.options.wrap_width != present.options.wrap_width ||
         wanted.options.right_to_left != present.options.right_to_left)
         reshape();
+    place_caret();
 }
 
 void WsTextField::on_font_changed() {
