@@ -44,7 +44,7 @@ TEST_F(Items, APressCountsWhereItBegan) {
         {{BUTTON}, "help:1280 do:1280"},
         {{BUTTON, AWAY, BUTTON}, "help:1280 do:1280"},
         {{BUTTON, FACE}, "help:1280 closed"},
-        {{DISABLED}, "help:1282"},
+        {{DISABLED}, "help:1282 closed"},
         {{FACE}, "help:9 do:9"},
         {{FACE, ARROW}, "help:9 closed"},
         {{ARROW, FACE}, "help:9 closed"},

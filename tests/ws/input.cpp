@@ -137,6 +137,9 @@ TEST_F(Input, ComesInItsTurnWithItsKeyState) {
         order.push_back(message.number);
     EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER, WM_QUIT, WM_KEYDOWN, WM_PAINT, WM_TIMER}));
     EXPECT_TRUE(ws_key_is_down(VK_SHIFT));
+    door.switch_away(); // Another program will hear of the release.
+    settle();
+    EXPECT_FALSE(ws_key_is_down(VK_SHIFT));
 }
 
 TEST_F(Input, WindowsThatAlwaysChangeLeaveTheTimersATurn) {

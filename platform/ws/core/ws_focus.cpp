@@ -191,8 +191,11 @@ WsWindow ws_kept_in(WsWindow disabled) {
 }
 
 void ws_give_way() {
-    if (!ws_is_own(ws_foreground_window()))
-        ws_activate(0, WsActivation::Forced);
+    if (ws_is_own(ws_foreground_window()))
+        return;
+    ws_activate(0, WsActivation::Forced);
+    for (uint32_t key = VK_MBUTTON + 1; key < WS_KEY_COUNT; ++key)
+        ws_set_key_down(key, false); // Others will hear of its release.
 }
 
 void ws_withdraw(WsWindow window) {

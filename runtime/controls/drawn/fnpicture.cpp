@@ -157,8 +157,11 @@ void FN_FieldUpdateOriginalSize(FN_CTLDATA& ctl) {
     FN_Repaint(ctl);
 }
 
+// An empty name takes away a picture that a script has set, which has no name either.
 void FN_FieldUpdatePictureName(FN_CTLDATA& ctl) {
-    if (shr_names_equal(ctl.state<FN_PICTURE_STATE>().name, FN_PictureName(ctl)))
+    const auto& [image, name] = ctl.state<FN_PICTURE_STATE>();
+    const bool is_scripts_own = image && name.empty();
+    if (!is_scripts_own && shr_names_equal(name, FN_PictureName(ctl)))
         return;
     FN_PictureFree(ctl);
     FN_FieldUpdateOriginalSize(ctl);

@@ -64,6 +64,17 @@ int32_t write(FN_RICH_TEXT text, auto way, auto value) {
     return access(text, way, &cell, RtcAccess::Write);
 }
 
+// Whether something shows through the control is asked of its descriptor, as for all classes.
+int32_t write(FN_RICH_TEXT text, NumberEntry entry, auto value) {
+    auto cell = static_cast<int32_t>(value);
+    if (const FN_CTLREF ctl =
+            entry == &RtcEntries::Attr_BackColor ? FN_ActObjFromHwnd(text.window) : nullptr) {
+        keep(ctl->fields(), Class::init_backcolor, cell);
+        ctl->backColor = cell;
+    }
+    return access(text, entry, &cell, RtcAccess::Write);
+}
+
 // The pointer itself is shown by the control's procedure, as for all classes.
 int32_t write(FN_RICH_TEXT text, TextEntry entry, FnText value) {
     std::u16string copy(value);

@@ -205,7 +205,8 @@ void FN_TabResize(FN_CTLDATA& tab) {
 // --- Order -------------------------------------------------------------------------------------------------
 
 int32_t FN_TabIndexOf(const FN_CTLDATA& page) {
-    auto index = static_cast<int32_t>(ws_send(page.parentWnd, TCM_GETITEMCOUNT));
+    const FN_CTLREF tab = FN_ActObjFromHwnd(page.parentWnd);
+    int32_t index = tab ? tab->ask(TCM_GETITEMCOUNT) : 0;
     while (index-- &&
            read_item(page.parentWnd, index, TCIF_PARAM).data != reinterpret_cast<uintptr_t>(&page)) {
     }

@@ -13,9 +13,7 @@
 #include "host/windows/fnfocus.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
-#include "rowboard/fngraph.h"
 #include "rowboard/fnrowboard.h"
-#include "ws/controls/views/ws_list_view.h"
 #include "ws/ws_input.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
@@ -89,20 +87,6 @@ bool erase(const FN_CTLMESSAGE& message, FN_ERASING erasing) {
     else if (erasing == FN_ERASING::ByEngine)
         FN_PaintBackdrop(ctl.hwnd, message.dc());
     return erasing == FN_ERASING::ByEngine;
-}
-
-// What lies behind the control has changed.
-void refresh_transparent(FN_CTLDATA& ctl) {
-    if (!FN_ShowsBackdrop(ctl))
-        return;
-    if (FN_IsTransparent(ctl.backColor) && ctl.is(classes::listview)) {
-        ctl.send(LVM_SETBKIMAGE);
-    } else if (FN_IsTransparent(ctl.backColor) && ctl.is(classes::graph)) {
-        FN_GraphRenewBackground(ctl);
-    }
-    ws_redraw_window(ctl.hwnd, RDW_INVALIDATE | RDW_ERASE | RDW_ALLCHILDREN);
-    for (const FN_CTLREF& child : FN_CTLLIST(ctl.children))
-        refresh_transparent(*child);
 }
 
 // --- What all classes do -----------------------------------------------------------------------------------
@@ -190,7 +174,7 @@ bool FN_CtlCommonMessage(const FN_CTLMESSAGE& message) {
     switch (message.number) {
     case WM_PAINT: announce_painting(message); return false;
     case WM_WINDOWPOSCHANGING: ws_send(ws_parent(ctl.hwnd), FN_WM_REDRAWN, ctl.hwnd); [[fallthrough]];
-    case FN_WM_REFRESH_TRANSPARENT: refresh_transparent(ctl); return false;
+    case FN_WM_REFRESH_TRANSPARENT: FN_RefreshBackdrop(ctl); return false;
     case WM_SYSCOLORCHANGE:
         FN_CtlResCreate(ctl);
         for (const WsWindow child : ws_children(message.window))

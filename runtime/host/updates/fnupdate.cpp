@@ -8,11 +8,11 @@
 #include "host/drag/fndrag.h"
 #include "host/procedures/fnkeys.h"
 #include "host/updates/fnupdaters.h"
+#include "host/windows/fnbackground.h"
 #include "host/windows/fnfocus.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/errors.h"
 #include "ole/fnolesettings.h"
-#include "rowboard/fngraph.h"
 #include "rowboard/fnrowboard.h"
 #include "rowboard/fnsettings.h"
 #include "uis/uis_dock.h"
@@ -206,10 +206,9 @@ void FN_RedrawTransparentChildren(WsWindow container) {
         const FN_CTLREF child = FN_ActObjFromHwnd(window);
         if (!child)
             continue;
-        const bool transparent = FN_IsTransparent(child->backColor);
-        if (transparent && child->is(classes::graph))
-            FN_GraphRenewBackground(*child);
-        if (transparent || FN_IsDropDown(*child) || child->is(classes::commandbutton, classes::picturebutton))
+        if (FN_ShowsBackdrop(*child))
+            FN_RefreshBackdrop(*child);
+        else if (FN_IsDropDown(*child) || child->is(classes::commandbutton, classes::picturebutton))
             FN_Repaint(*child);
     }
 }

@@ -4,7 +4,9 @@
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
 #include "numbers/classes.h"
+#include "rowboard/fngraph.h"
 #include "ws/controls/lists/ws_combo_box.h"
+#include "ws/controls/views/ws_list_view.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/draw/ws_icon.h"
 #include "ws/ws_input.h"
@@ -113,8 +115,20 @@ void FN_PaintBehindControl(WsWindow container, WsWindow control, WsDc dc) {
 }
 
 bool FN_ShowsBackdrop(const FN_CTLDATA& ctl) {
-    return FN_IsTransparent(ctl.backColor) || ctl.transparency > 0 ||
-           ctl.is(classes::picture, classes::picturehyperlink); // Their images can have clear parts.
+    const bool has_clear_parts = ctl.is(classes::picture, classes::picturehyperlink, classes::animation);
+    return FN_IsTransparent(ctl.backColor) || ctl.transparency > 0 || has_clear_parts;
+}
+
+void FN_RefreshBackdrop(FN_CTLDATA& ctl) {
+    if (!FN_ShowsBackdrop(ctl))
+        return;
+    if (FN_IsTransparent(ctl.backColor) && ctl.is(classes::listview))
+        ctl.send(LVM_SETBKIMAGE);
+    else if (FN_IsTransparent(ctl.backColor) && ctl.is(classes::graph))
+        FN_GraphRenewBackground(ctl);
+    ws_redraw_window(ctl.hwnd, RDW_INVALIDATE | RDW_ERASE | RDW_FRAME | RDW_ALLCHILDREN);
+    for (const FN_CTLREF& child : FN_CTLLIST(ctl.children))
+        FN_RefreshBackdrop(*child);
 }
 
 // Every control's painting leads here, so the few that show anything through are picked out first.

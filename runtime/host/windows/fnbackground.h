@@ -22,6 +22,9 @@ void FN_PaintBehindControl(WsWindow container, WsWindow control, WsDc dc);
 // True when anything behind the control can be seen through it, and so must be painted again after a change.
 bool FN_ShowsBackdrop(const FN_CTLDATA& ctl);
 
+// Paints such a control again, and what shows the same through it. Others stay as they are.
+void FN_RefreshBackdrop(FN_CTLDATA& ctl);
+
 // The answer to FN_WM_REDRAWN: tells the controls that lie over that one. It never reaches downwards, which
 // is why the repainting comes to an end.
 void FN_RefreshControlsAbove(WsWindow container, WsWindow control);

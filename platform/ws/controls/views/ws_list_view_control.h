@@ -97,6 +97,7 @@ class WsListView : public WsItemView {
     void invalidate_item(int32_t item);
 
     WsBrush background(WsDc dc) const override;
+    void on_enable(bool) override { ws_invalidate(header_->window()); } // Its titles are grey too.
     void paint(WsPainter& painter) override;
     void paint_item(WsPainter& painter, int32_t item);
     void paint_sub_items(WsPainter& painter, int32_t item, const WsRect& row, WsColor color);

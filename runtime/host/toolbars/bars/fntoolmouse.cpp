@@ -174,17 +174,17 @@ private:
             press.drag->drop(record, press.group, on_screen());
             FN_ToolBarNotify(record, FN_TOOLCODE::DragEnded, press.group->id, bar);
         }
-        if (!press.item)
+        if (press.drag)
             return;
-        record.click_consumed = is_over(press);
+        record.click_consumed = press.item && is_over(press);
         const bool clicked = record.click_consumed && !press.on_arrow;
-        if (!clicked || press.group->state & FN_TOOLGROUP_POPS_UP ||
-            press.item->kind == FN_TOOLKIND::ColorDropDown)
+        if (press.item && (!clicked || press.group->state & FN_TOOLGROUP_POPS_UP ||
+                           press.item->kind == FN_TOOLKIND::ColorDropDown))
             show_pressed(record, press, false);
         if (clicked)
             activate(*press.item);
-        else if (!record.click_consumed)
-            FN_ToolBarNotifyMenuClosed(record);
+        else
+            FN_ToolBarNotifyMenuClosed(record); // No command will end the item's help.
     }
 
     void activate(const fn_toolitem& item) const {
