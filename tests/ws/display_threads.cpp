@@ -8,6 +8,7 @@
 #include <future>
 
 #include "support/desktop_peer.h"
+#include "support/input_method.h"
 
 namespace {
 
@@ -74,7 +75,9 @@ private:
         if (work)
             work();
     }
-    void text_entered(std::u16string_view text, WsWindow) override { note("key '", shr_to_utf8(text), "'"); }
+    void text_entered(std::u16string_view text, WsWindow place) override {
+        note("key '", shr_to_utf8(text), "'", place ? " for " + std::to_string(place) : "");
+    }
     void focus_changed(WsWindow window) override { note("focus ", window); }
     void window_moved(WsWindow window, const WsRect& to) override {
         note("moved ", window, " ", to.left, ",", to.top, " ", to.width(), "x", to.height());
@@ -355,6 +358,76 @@ TEST_F(Display, AModifierThatAnotherProgramHasSeenGoDownIsReleased) {
     events.until("focus 1");
     desktop.shell("xdotool keyup ctrl");
     EXPECT_EQ(events.until("up 17", "up"), "");
+}
+
+// The keys go through another program.
+class Composing : public Display {
+protected:
+    std::optional<InputMethod> method = std::make_optional<InputMethod>();
+};
+
+TEST_F(Composing, KeysKeepTheirOrderWhileWindowsComeAndGo) {
+    std::string expected;
+    for (int round = 0; round < 5; round++) {
+        events.at_next_key([&] {
+            display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
+            display->activate(SECOND);
+        });
+        desktop.shell("xdotool type --delay 0 1234567890");
+        events.at_next_key([&] {
+            display->activate(FIRST);
+            display->hide(SECOND);
+        });
+        desktop.shell("xdotool type --delay 0 1234567890");
+    }
+    desktop.press("F10");
+    for (int key = 0; key < 100; key++) {
+        const std::string digit(1, "1234567890"[key % 10]);
+        expected += "key " + std::to_string(digit[0]) + " '" + digit + "'; ";
+    }
+    EXPECT_EQ(events.until("up 121", "key"), expected + "key 121 ''; ");
+}
+
+TEST_F(Composing, ATextIsEnteredWhereItWasComposed) {
+    constexpr WsWindow FIELD = 7;
+    const auto compose = [&](const std::string& letters) {
+        desktop.type(letters);
+        EXPECT_TRUE(eventually([&] { return method->composes(letters.size()); }));
+    };
+    compose("ab");
+    desktop.click({150, 160});
+    EXPECT_EQ(events.until("button 0 down 1 150,160", "key"), "key 'AB'; ");
+    compose("cd");
+    display->finish_composing(FIRST, FIELD, 0);
+    EXPECT_EQ(events.until("key 'CD' for 7", "key"), "");
+    compose("e");
+    desktop.press("alt+f");
+    EXPECT_EQ(events.until("key 70 'f' alt", "key"), "key 18 ''; key 'E'; ");
+    compose("g");
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    desktop.with_window("second", "windowfocus");
+    EXPECT_EQ(events.until("focus 2", "key"), "key 'G' for 1; ");
+}
+
+TEST_F(Composing, KeysThatTypeNoTextGoPastTheProgram) {
+    display->set_typing(FIRST, false);
+    desktop.press("a dead_circumflex o F10");
+    EXPECT_EQ(events.until("up 121", "key"), "key 65 'a'; key 'ô'; key 121 ''; ");
+    display->set_typing(FIRST, true);
+    desktop.press("a F10");
+    EXPECT_EQ(events.until("up 121", "key"), "key 'A'; key 121 ''; ");
+}
+
+TEST_F(Composing, AProgramThatHangsOrEndsLeavesTheKeys) {
+    method->hang();
+    desktop.click({150, 160});
+    desktop.press("a");
+    desktop.click({150, 160});
+    desktop.press("b");
+    events.until("key 66 'b'");
+    method.reset();
+    desktop.press("c");
+    events.until("key 67 'c'");
 }
 
 TEST_F(Display, ALostServerIsReportedAndLaterCallsDoNothing) {

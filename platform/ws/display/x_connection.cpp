@@ -3,6 +3,7 @@
 #include <X11/Xresource.h>
 #include <algorithm>
 #include <clocale>
+#include <langinfo.h>
 #include <optional>
 #include <span>
 
@@ -51,10 +52,11 @@ std::optional<XVisualInfo> choose_visual(Display* display) {
     return best != visuals.end() ? std::optional(*best) : std::nullopt;
 }
 
-// An input method is only reached in a locale that it serves. The other categories stay, since the engine's
-// numbers must not follow the user's language.
+// An input method is only reached in a locale that it serves, and Xlib drops the characters that the locale
+// lacks. The other categories stay, since the engine's numbers must not follow the user's language.
 void choose_locale() {
-    if (!std::setlocale(LC_CTYPE, "") || !XSupportsLocale())
+    constexpr std::string_view ALL_CHARACTERS = "UTF-8";
+    if (!std::setlocale(LC_CTYPE, "") || nl_langinfo(CODESET) != ALL_CHARACTERS || !XSupportsLocale())
         std::setlocale(LC_CTYPE, "C.UTF-8");
 }
 

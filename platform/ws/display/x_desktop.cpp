@@ -94,19 +94,19 @@ public:
         post_for(window, [=](XTopWindow& top) { top.begin_drag(part, pointer); });
         return true;
     }
-    void set_caret(WsWindow window, const WsRect& caret) override {
+    void set_caret(WsWindow, const WsRect& caret) override {
+        post([=](XSession& session) { session.keyboard.set_caret({caret.left, caret.bottom}); });
+    }
+    void set_typing(WsWindow window, bool typing) override {
         post([=](XSession& session) {
             if (const XTopWindow* top = session.find(window))
-                session.keyboard.set_caret(*top, caret);
+                session.keyboard.set_typing(*top, typing);
         });
     }
-    void finish_composing(WsWindow window, WsWindow control, uint32_t ms_ago) override {
+    void finish_composing(WsWindow, WsWindow control, uint32_t ms_ago) override {
         // The layer counts whole milliseconds, so one more makes sure that the moment isn't too late.
         const XClock::time_point moment = XClock::now() - std::chrono::milliseconds(int64_t{ms_ago} + 1);
-        post([=](XSession& session) {
-            if (const XTopWindow* top = session.find(window); top && session.keyboard.is_composing())
-                session.keyboard.finish_composing(*top, control, moment);
-        });
+        post([=](XSession& session) { session.keyboard.finish_composing(control, moment); });
     }
 
     std::string clipboard_content(const char* type) {

@@ -6,12 +6,10 @@
 #include <X11/keysym.h>
 
 #include <charconv>
-#include <thread>
 
 namespace {
 
 constexpr std::chrono::milliseconds FOCUS_GRACE(150);
-constexpr std::chrono::milliseconds TYPING_PAUSE(100);
 constexpr uint32_t NO_KEY = 0;
 
 // A row stands for `count` symbols and keys that follow each other.
@@ -137,11 +135,6 @@ bool is_modifier(uint32_t key) {
     return key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
 }
 
-// The method sends a text as the press of a key that no keyboard has.
-bool is_from_method(const XKeyEvent& event) {
-    return event.type == KeyPress && event.keycode == 0;
-}
-
 WsModifiers modifiers_apart_from(uint32_t key, unsigned state) {
     const WsModifiers all = modifiers_of(state);
     return {all.shift && key != VK_SHIFT, all.control && key != VK_CONTROL, all.alt && key != VK_MENU};
@@ -149,13 +142,9 @@ WsModifiers modifiers_apart_from(uint32_t key, unsigned state) {
 
 } // namespace
 
-XKeyboard::XKeyboard(XConnection& connection, WsDisplayEvents& events) : x(connection), layer(events) {
+XKeyboard::XKeyboard(XConnection& connection, WsDisplayEvents& events)
+    : x(connection), layer(events), method(connection) {
     XkbSetDetectableAutoRepeat(x.display, True, nullptr);
-}
-
-XKeyboard::~XKeyboard() {
-    if (method)
-        XCloseIM(method);
 }
 
 // What no layout tells is told by the key's place.
@@ -168,168 +157,74 @@ uint32_t XKeyboard::key_of_event(const XKeyEvent& event) {
     return (*places)[event.keycode];
 }
 
-// Xlib's own method is always there, and gives dead keys. One that dies takes its contexts along, and would
-// swallow all keys if they were used further.
-void XKeyboard::open_method() {
-    for (const char* choice : {"", "@im=none"}) {
-        if (!method && XSetLocaleModifiers(choice))
-            method = XOpenIM(x.display, nullptr, nullptr, nullptr);
+bool XKeyboard::handle_event(XEvent& event) {
+    if (event.type != KeyPress && event.type != KeyRelease)
+        return method.filter(event);
+    if (event.xkey.time != CurrentTime)
+        x.input_time = event.xkey.time;
+    // With Alt a letter chooses from a menu, which ends what is being composed.
+    const bool is_mnemonic = event.type == KeyPress && event.xkey.state & Mod1Mask &&
+                             !method.has_sent(event.xkey) && g_unichar_isprint(XLookupKeysym(&event.xkey, 0));
+    const bool ends_text = is_mnemonic && finish_composing(0, XClock::now());
+    method.pass(event.xkey, !ends_text && !without_text.contains(event.xkey.window));
+    report_typed();
+    return true;
+}
+
+void XKeyboard::report_typed() {
+    for (const XInputMethod::Typed& each : method.take_typed()) {
+        const bool down = each.event.type == KeyPress;
+        const bool is_shortcut = each.event.state & ControlMask;
+        const std::u16string text = is_shortcut ? u"" : each.text;
+        const uint32_t key = each.event.keycode ? key_of_event(each.event) : NO_KEY;
+        if (down && is_shortcut && !is_modifier(key))
+            enter_composed(0); // It's for the whole text, as when a document is saved.
+        if (key == NO_KEY) {
+            if (!text.empty())
+                layer.text_entered(text, 0);
+        } else if (down || held[key] || is_modifier(key)) {
+            // The input method keeps the press of its keys, but not always their release. A modifier may have
+            // been pressed in another program.
+            held[key] = down;
+            layer.key_changed(key, down, text, modifiers_apart_from(key, each.event.state));
+        }
     }
-    const XIMCallback on_death = {reinterpret_cast<XPointer>(this), [](XIM, XPointer self, XPointer) {
-                                      reinterpret_cast<XKeyboard*>(self)->method = nullptr;
-                                      reinterpret_cast<XKeyboard*>(self)->contexts.clear();
-                                  }};
-    if (method)
-        XSetIMValues(method, XNDestroyCallback, &on_death, nullptr);
 }
 
-XIC XKeyboard::context_of(Window window) {
-    if (const auto found = contexts.find(window); found != contexts.end())
-        return found->second;
-    if (!method)
-        open_method();
-    const XIC context = method ? XCreateIC(method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
-                                           XNClientWindow, window, XNFocusWindow, window, nullptr)
-                               : nullptr;
-    if (!context)
-        return nullptr;
-    XSetICFocus(context);
-    if (const auto caret = carets.find(window); caret != carets.end())
-        place_caret(context, caret->second);
-    return contexts[window] = context;
+bool XKeyboard::finish_composing(WsWindow place, XClock::time_point moment) {
+    method.catch_up();
+    report_typed();
+    return method.composing_since() <= moment && enter_composed(place);
 }
 
-void XKeyboard::place_caret(XIC context, XPoint spot) {
-    const Owned<void, XFree> attributes(XVaCreateNestedList(0, XNSpotLocation, &spot, nullptr));
-    XSetICValues(context, XNPreeditAttributes, attributes.get(), nullptr);
-}
-
-void XKeyboard::place_moved_caret() {
-    caret_deadline = X_NEVER;
-    const auto context = contexts.find(moved_caret);
-    const auto caret = carets.find(moved_caret);
-    if (context != contexts.end() && caret != carets.end())
-        place_caret(context->second, caret->second);
-}
-
-bool XKeyboard::is_taken_by_method(XEvent& event) {
-    const bool is_press = event.type == KeyPress;
-    const bool taken = XFilterEvent(&event, None);
-    if (taken || is_press) {
-        last_typed = XClock::now();
-        if (caret_deadline != X_NEVER)
-            caret_deadline = last_typed + TYPING_PAUSE;
-    }
-    if (taken && is_press && !IsModifierKey(XLookupKeysym(&event.xkey, 0))) {
-        last_kept = last_typed;
-        composing_since = std::min(composing_since, last_kept);
-    }
-    return taken;
-}
-
-// The method sends the text once its context has lost the focus, but not at once when it has to ask others.
-// One that doesn't send it answers with it when the context is reset.
-std::u16string XKeyboard::composed_text(Window window, XIC context) {
-    constexpr std::chrono::milliseconds LONGEST_WAIT(50);
-    constexpr std::chrono::milliseconds BETWEEN_QUESTIONS(2);
-    const auto is_text = [](Display*, XEvent* event, XPointer) {
-        return Bool(is_from_method(event->xkey));
-    };
-    const XClock::time_point end = XClock::now() + LONGEST_WAIT;
-    std::u16string text;
-    XUnsetICFocus(context);
-    while (text.empty() && XClock::now() < end) {
-        place_caret(context, carets[window]); // Its answer comes after what was sent before.
-        if (!contexts.contains(window))
-            return {}; // The method has died.
-        for (XEvent event; XCheckIfEvent(x.display, &event, is_text, nullptr);)
-            text = typed_text(event.xkey) + text; // Xlib hands out the latest first.
-        if (text.empty())
-            std::this_thread::sleep_for(BETWEEN_QUESTIONS);
-    }
-    const Owned<char, XFree> rest(text.empty() ? Xutf8ResetIC(context) : nullptr);
-    return rest ? from_utf8(rest.get()) : text;
-}
-
-bool XKeyboard::is_composing() const {
-    constexpr std::chrono::milliseconds LONGEST_WAY(150);
-    return composing_since <= XClock::now() - LONGEST_WAY;
-}
-
-void XKeyboard::finish_composing(const XTopWindow& window, WsWindow place, XClock::time_point moment) {
-    const auto found = contexts.find(window.id());
-    if (focused != window.id() || found == contexts.end() || composing_since > moment)
-        return;
-    composing_since = X_NEVER;
-    const std::u16string text = composed_text(window.id(), found->second);
+bool XKeyboard::enter_composed(WsWindow place) {
+    if (method.composing_since() == X_NEVER)
+        return false;
+    const std::u16string text = method.finish();
     if (!text.empty())
         layer.text_entered(text, place);
-    if (const auto context = contexts.find(window.id()); context != contexts.end())
-        XSetICFocus(context->second);
-}
-
-// One event can bring a whole word.
-std::u16string XKeyboard::typed_text(XKeyEvent& event) {
-    constexpr size_t USUAL_ROOM = 64;
-    std::string bytes(USUAL_ROOM, '\0');
-    const XIC context = context_of(event.window);
-    Status status = XLookupNone;
-    const auto look_up = [&] {
-        return context ? Xutf8LookupString(context, &event, bytes.data(), bytes.size(), nullptr, &status)
-                       : XLookupString(&event, bytes.data(), bytes.size(), nullptr, nullptr);
-    };
-    bytes.resize(look_up());
-    if (status == XBufferOverflow)
-        bytes.resize(look_up());
-    std::u16string text = from_utf8(bytes);
-    std::erase_if(text, [](char16_t unit) { return g_unichar_iscntrl(unit); });
-    return text;
-}
-
-void XKeyboard::handle_key(XKeyEvent event, const XTopWindow& window) {
-    const bool down = event.type == KeyPress;
-    const bool from_method = is_from_method(event);
-    const uint32_t key = from_method ? NO_KEY : key_of_event(event);
-    const bool types = down && (from_method || !(event.state & ControlMask));
-    const std::u16string text = types ? typed_text(event) : u"";
-    if (!from_method)
-        x.input_time = event.time;
-    if (from_method)
-        composing_since = last_kept; // That key may have begun the next syllable.
-    else if (down && !is_modifier(key))
-        composing_since = X_NEVER;
-    if (key == NO_KEY) {
-        if (!text.empty())
-            layer.text_entered(text, std::exchange(left_composing, None) == window.id() ? window.handle : 0);
-    } else if (down || held[key] || is_modifier(key)) {
-        // The input method keeps the press of its keys, but not always their release. A modifier may have
-        // been pressed in another program.
-        held[key] = down;
-        layer.key_changed(key, down, text, modifiers_apart_from(key, event.state));
-    }
+    return true;
 }
 
 void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window) {
     const bool only_a_grab = event.mode == NotifyGrab || event.mode == NotifyUngrab;
     if (only_a_grab || event.detail == NotifyPointer || event.detail == NotifyInferior)
         return;
+    const bool was_asked_for = window.awaits_focus();
     window.note_focus();
-    const XIC context = context_of(window.id());
-    if (context)
-        (event.type == FocusIn ? XSetICFocus : XUnsetICFocus)(context);
     if (event.type == FocusIn) {
+        // Where the layer itself moves the keys, it also says what becomes of the text.
+        if (!was_asked_for && last_focused != window.handle)
+            finish_composing(last_focused, XClock::now());
         focused = window.id();
-        if (left_composing == focused)
-            left_composing = None;
+        last_focused = window.handle;
         loss_deadline = X_NEVER;
+        method.attend();
         // The server tells of an earlier wish when a later one is already on its way.
         const bool is_overtaken = event.serial < x.focus_request && window.id() != x.asked_focus;
         if (!is_overtaken)
             layer.focus_changed(window.handle);
     } else if (focused == window.id()) {
-        if (is_composing())
-            left_composing = window.id();
-        composing_since = X_NEVER;
         lose_focus();
     }
 }
@@ -342,28 +237,28 @@ void XKeyboard::lose_focus() {
 void XKeyboard::keep_deadlines() {
     if (XClock::now() >= loss_deadline)
         report_loss();
-    if (XClock::now() >= caret_deadline)
-        place_moved_caret();
+    if (XClock::now() >= method.deadline())
+        method.tell_caret();
+    report_typed();
 }
 
 void XKeyboard::report_loss() {
     loss_deadline = X_NEVER;
+    finish_composing(last_focused, XClock::now());
+    method.leave();
     held.reset();
     layer.focus_changed(0);
 }
 
-void XKeyboard::set_caret(const XTopWindow& window, const WsRect& caret) {
-    const XPoint spot = {static_cast<short>(caret.left - window.origin().x),
-                         static_cast<short>(caret.bottom - window.origin().y)};
-    carets[window.id()] = spot;
-    moved_caret = window.id();
-    caret_deadline = last_typed + TYPING_PAUSE;
+void XKeyboard::set_typing(const XTopWindow& window, bool typing) {
+    if (typing)
+        without_text.erase(window.id());
+    else
+        without_text.insert(window.id());
 }
 
 void XKeyboard::forget(const XTopWindow& window) {
+    without_text.erase(window.id());
     if (focused == window.id())
         lose_focus();
-    carets.erase(window.id());
-    if (const auto context = contexts.extract(window.id()))
-        XDestroyIC(context.mapped());
 }

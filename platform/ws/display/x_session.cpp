@@ -77,7 +77,7 @@ void XSession::work() {
     while (!x.lost && XPending(x.display) > 0) {
         XEvent event;
         XNextEvent(x.display, &event);
-        if (!keyboard.is_taken_by_method(event) && !clipboard.handle_event(event))
+        if (!keyboard.handle_event(event) && !clipboard.handle_event(event))
             handle_event(event);
     }
     let_go_of_left();
@@ -125,11 +125,12 @@ void XSession::handle_event(XEvent& event) {
         return handle_left_event(event);
     XTopWindow& top = found->second;
     switch (event.type) {
-    case KeyPress:
-    case KeyRelease: return keyboard.handle_key(event.xkey, top);
     case FocusIn:
     case FocusOut: return keyboard.handle_focus(event.xfocus, top);
-    case ButtonPress: keyboard.finish_composing(top, 0, XClock::now()); [[fallthrough]];
+    case ButtonPress:
+        if (event.xbutton.button <= Button3) // The wheel has the others.
+            keyboard.finish_composing(0, XClock::now());
+        [[fallthrough]];
     case ButtonRelease:
     case MotionNotify:
     case EnterNotify:
@@ -149,11 +150,7 @@ void XSession::handle_event(XEvent& event) {
 void XSession::handle_left_event(const XEvent& event) {
     const auto found = std::ranges::find(leaving, event.xany.window,
                                          [](const Leaving& each) { return each.window.mapped().id(); });
-    if (found == leaving.end())
-        return;
-    if (event.type == KeyPress || event.type == KeyRelease)
-        keyboard.handle_key(event.xkey, found->window.mapped());
-    else if (event.type == FocusIn || event.type == FocusOut)
+    if (found != leaving.end() && (event.type == FocusIn || event.type == FocusOut))
         keyboard.handle_focus(event.xfocus, found->window.mapped());
 }
 

@@ -30,8 +30,6 @@ public:
     void put(WsPoint at, WsSurface pixels);
     void begin_drag(WsHit part, WsPoint pointer);
 
-    WsPoint origin() const { return actual.origin(); }
-
     // It takes the events about the window itself, and tells the layer what wasn't the layer's own doing.
     void handle_event(const XEvent& event, WsDisplayEvents& layer);
 

@@ -1,0 +1,258 @@
+#include "ws/display/x_method.h"
+
+#include "ws/graphics/graphics_unicode.h"
+
+#include <X11/keysym.h>
+
+#include <poll.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+// While the user types, the caret moves with each key.
+constexpr std::chrono::milliseconds TYPING_PAUSE(100);
+
+Window create_hidden_window(XConnection& x) {
+    XSetWindowAttributes attributes = {};
+    attributes.override_redirect = True;
+    const Window window = XCreateWindow(x.display, x.root, 0, 0, 1, 1, 0, 0, InputOnly, CopyFromParent,
+                                        CWOverrideRedirect, &attributes);
+    // Some methods keep a state for each application.
+    x.set_numbers(window, "_NET_WM_PID", XA_CARDINAL, {static_cast<unsigned long>(getpid())});
+    return window;
+}
+
+// Some methods leave shortcuts alone, and go on composing.
+bool types(XKeyEvent& key) {
+    return key.type == KeyPress && !(key.state & ControlMask) && !IsModifierKey(XLookupKeysym(&key, 0));
+}
+
+// The program owns the selection of that name. The user's choice is written "@im=fcitx".
+Atom chosen_program(Display* display) {
+    constexpr std::string_view CHOICE = "@im=";
+    const char* modifiers = XSetLocaleModifiers("");
+    std::string name = modifiers ? modifiers : "";
+    const size_t choice = name.find(CHOICE);
+    name.erase(0, choice == name.npos ? choice : choice + CHOICE.size());
+    name.erase(std::min(name.find('@'), name.size()));
+    return XInternAtom(display, ("@server=" + name).c_str(), False);
+}
+
+} // namespace
+
+XInputMethod::XInputMethod(XConnection& connection)
+    : x(connection), own{create_hidden_window(x)}, program{create_hidden_window(x)},
+      program_name(chosen_program(x.display)) {}
+
+XInputMethod::~XInputMethod() {
+    if (own.method)
+        XCloseIM(own.method);
+    if (program.method && answers())
+        XCloseIM(program.method);
+}
+
+// --- The program -------------------------------------------------------------------------------------------
+
+// Xlib waits for ever for a program that hangs or has just died. So the program is asked for nothing before
+// it has given a sign of life.
+bool XInputMethod::answers() {
+    constexpr std::chrono::seconds LONGEST_WAIT(1);
+    const XClock::time_point end = owes_sign ? XClock::now() : XClock::now() + LONGEST_WAIT;
+    if (!std::exchange(owes_sign, true))
+        XConvertSelection(x.display, program_name, x.atom("TRANSPORT"), x.atom("TRANSPORT"), program.window,
+                          CurrentTime);
+    XEvent sign;
+    while (!XCheckTypedWindowEvent(x.display, program.window, SelectionNotify, &sign)) {
+        const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(end - XClock::now()).count();
+        if (left <= 0 || x.lost)
+            return false;
+        pollfd source = {ConnectionNumber(x.display), POLLIN, 0};
+        poll(&source, 1, left);
+    }
+    return take_sign(sign.xselection);
+}
+
+// Nothing comes in its place when the program has ended.
+bool XInputMethod::take_sign(const XSelectionEvent& sign) {
+    owes_sign = false;
+    if (sign.property == None)
+        forget();
+    return sign.property != None;
+}
+
+void XInputMethod::open(Method& opened, const char* modifiers) {
+    opened.method = XSetLocaleModifiers(modifiers) ? XOpenIM(x.display, nullptr, nullptr, nullptr) : nullptr;
+    if (!opened.method)
+        return;
+    const XIMCallback on_death = {reinterpret_cast<XPointer>(this), [](XIM dead, XPointer self, XPointer) {
+                                      auto& known = *reinterpret_cast<XInputMethod*>(self);
+                                      if (known.program.method == dead)
+                                          known.forget(); // Xlib has freed it with its context.
+                                  }};
+    XSetIMValues(opened.method, XNDestroyCallback, &on_death, nullptr);
+    opened.context = XCreateIC(opened.method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+                               XNClientWindow, opened.window, XNFocusWindow, opened.window, nullptr);
+}
+
+void XInputMethod::forget() {
+    program.method = nullptr;
+    program.context = nullptr;
+    attends = is_behind = false;
+    kept_since = X_NEVER;
+}
+
+// The program may be started later than the application, and end or hang while that runs.
+void XInputMethod::attend() {
+    if (!own.method) {
+        open(own, "@im=none");
+        if (own.context)
+            XSetICFocus(own.context);
+    }
+    if (!program.method && answers())
+        open(program, "");
+    if (!std::exchange(attends, true))
+        ask([&] { XSetICFocus(program.context); });
+}
+
+void XInputMethod::leave() {
+    catch_up();
+    if (std::exchange(attends, false))
+        ask([&] { XUnsetICFocus(program.context); });
+}
+
+// --- Questions, for whose answers Xlib waits ---------------------------------------------------------------
+
+template <class Question>
+void XInputMethod::ask(Question question) {
+    if (!program.context || !answers())
+        return;
+    question();
+    gather();
+}
+
+// What else the program sends meanwhile, Xlib puts before all other events, the latest first.
+void XInputMethod::gather() {
+    std::vector<Typed> latest_first;
+    for (XEvent event; XCheckWindowEvent(x.display, program.window, KeyPressMask | KeyReleaseMask, &event);) {
+        if (latest_first.empty())
+            XFilterEvent(&event, None); // It tells the program that they have come, once for all.
+        latest_first.push_back({event.xkey, text_of(event.xkey)});
+    }
+    is_behind |= !latest_first.empty();
+    std::for_each(latest_first.rbegin(), latest_first.rend(),
+                  [&](Typed& each) { let_out(each.event, std::move(each.text)); });
+}
+
+void XInputMethod::set_caret(WsPoint foot) {
+    caret = {static_cast<short>(foot.x), static_cast<short>(foot.y)};
+    caret_deadline = XClock::now() + TYPING_PAUSE;
+}
+
+void XInputMethod::tell_caret() {
+    caret_deadline = X_NEVER;
+    ask([&] {
+        const Owned<void, XFree> attributes(XVaCreateNestedList(0, XNSpotLocation, &caret, nullptr));
+        XSetICValues(program.context, XNPreeditAttributes, attributes.get(), nullptr);
+    });
+}
+
+// The program sends the next key only when it knows that the last one has come. So it has answered all of
+// them once it answers a question without sending any.
+void XInputMethod::catch_up() {
+    while (std::exchange(is_behind, false))
+        tell_caret();
+}
+
+// --- Keys --------------------------------------------------------------------------------------------------
+
+bool XInputMethod::filter(XEvent& event) {
+    if (XFilterEvent(&event, None))
+        return true;
+    if (event.type != SelectionNotify || event.xany.window != program.window)
+        return false;
+    if (take_sign(event.xselection) && std::exchange(attends, false))
+        attend(); // The program goes on, and may not have heard of the focus.
+    return true;
+}
+
+void XInputMethod::pass(XKeyEvent key, bool types_text) {
+    if (!attends)
+        attend();
+    if (!has_sent(key))
+        key.window = types_text && program.context && !owes_sign ? program.window : own.window;
+    if (key.window == own.window)
+        catch_up(); // These keys were typed before.
+    else if (!is_behind && caret_deadline != X_NEVER)
+        tell_caret(); // A text may begin there, and is shown at once.
+    XEvent event = {.xkey = key};
+    if (!XFilterEvent(&event, None)) {
+        let_out(event.xkey, text_of(event.xkey));
+        return;
+    }
+    if (types(key))
+        kept_since = std::min(kept_since, XClock::now());
+    if (key.window == program.window) {
+        is_behind = true;
+        caret_deadline = XClock::now() + TYPING_PAUSE; // It is soon noticed when the program hangs.
+    }
+}
+
+void XInputMethod::let_out(XKeyEvent& event, std::u16string text) {
+    if (event.subwindow == program.window)
+        return; // It was made by `finish`.
+    if (event.type == KeyPress && event.keycode == 0)
+        kept_since = XClock::now(); // The last key may have begun the next syllable.
+    else if (types(event))
+        kept_since = X_NEVER;
+    typed.push_back({event, std::move(text)});
+}
+
+// One event can bring a whole word.
+std::u16string XInputMethod::text_of(XKeyEvent& event) {
+    constexpr size_t USUAL_ROOM = 64;
+    if (event.type != KeyPress)
+        return {};
+    const XIC context = event.window == own.window ? own.context : program.context;
+    std::string bytes(USUAL_ROOM, '\0');
+    Status status = XLookupNone;
+    const auto look_up = [&] {
+        return context ? Xutf8LookupString(context, &event, bytes.data(), bytes.size(), nullptr, &status)
+                       : XLookupString(&event, bytes.data(), bytes.size(), nullptr, nullptr);
+    };
+    bytes.resize(look_up());
+    if (status == XBufferOverflow)
+        bytes.resize(look_up());
+    std::u16string text = from_utf8(bytes);
+    std::erase_if(text, [](char16_t unit) { return g_unichar_iscntrl(unit); });
+    return text;
+}
+
+// Some programs drop what they compose when they lose the focus, but all of them send it at the Return key.
+// They may have to ask others first. An accent that waits for its letter is dropped.
+std::u16string XInputMethod::finish() {
+    constexpr std::chrono::milliseconds LONGEST_WAIT(100);
+    constexpr std::chrono::milliseconds BETWEEN_QUESTIONS(2);
+    kept_since = X_NEVER;
+    if (own.context)
+        XFree(Xutf8ResetIC(own.context));
+    if (!program.context || owes_sign)
+        return {};
+    XEvent event = {};
+    event.xkey.type = KeyPress;
+    event.xkey.display = x.display;
+    event.xkey.root = x.root;
+    event.xkey.window = event.xkey.subwindow = program.window;
+    event.xkey.time = x.input_time;
+    event.xkey.keycode = XKeysymToKeycode(x.display, XK_Return);
+    event.xkey.same_screen = True;
+    XFilterEvent(&event, None);
+    const XClock::time_point end = XClock::now() + LONGEST_WAIT;
+    for (tell_caret(); program.context && typed.empty() && XClock::now() < end; tell_caret())
+        std::this_thread::sleep_for(BETWEEN_QUESTIONS);
+    kept_since = X_NEVER;
+    std::u16string text;
+    for (const Typed& each : take_typed())
+        text += each.text;
+    return text;
+}
