@@ -7,6 +7,7 @@
 #include "host/run/fnruntime.h"
 #include "rowboard/sql/rtdb_pool.h"
 #include "support/default_transaction.h"
+#include "support/eventually.h"
 #include "support/running_session.h"
 #include "support/test_database.h"
 
@@ -15,13 +16,16 @@
 namespace {
 
 std::atomic<int> open_connections, most_connections;
+std::atomic<bool> slow_server_is_left, others_are_served;
 
-// It is a database in memory that counts its connections, and knows one password.
+// It is a database in memory that counts its connections, and knows one password. To a "slow" client it
+// answers the end of his connection only when another one has been served.
 class CountedSession final : public DbSession {
 public:
     explicit CountedSession(const DBI_LOGIN& login) {
         if (login.dbpass == u"wrong")
             throw DbError(u"refused");
+        is_slow_ = login.dbpass == u"slow";
         const int now = ++open_connections;
         for (int most = most_connections; now > most && !most_connections.compare_exchange_weak(most, now);) {
         }
@@ -29,7 +33,13 @@ public:
         memory.database = u":memory:";
         inner_ = db_open_sqlite(memory, {});
     }
-    ~CountedSession() override { --open_connections; }
+    ~CountedSession() override {
+        if (is_slow_) {
+            slow_server_is_left = true;
+            EXPECT_TRUE(eventually([] { return others_are_served.load(); }));
+        }
+        --open_connections;
+    }
 
 private:
     DbStatementPtr prepare(std::u16string_view text) override { return inner_->prepare(text); }
@@ -43,6 +53,7 @@ private:
     uintptr_t handle(uint32_t) noexcept override { return 0; }
 
     std::unique_ptr<DbSession> inner_;
+    bool is_slow_ = false;
 };
 
 class Pool : public testing::Test, public RunningSession {
@@ -109,6 +120,26 @@ TEST_F(Pool, NeverHasMoreThanItsMaximumAndLosesNoPlace) {
     EXPECT_EQ(open_connections, 1) << "the end of the pool leaves a connection in use alone";
     first.reset();
     EXPECT_EQ(open_connections, 0);
+}
+
+TEST_F(Pool, LetsNobodyWaitForTheEndOfAnothersConnection) {
+    for (const bool is_evicted : {false, true}) { // or else it is given back to a pool that is too large
+        slow_server_is_left = others_are_served = false;
+        const auto pool = std::make_shared<RTDB_TRANS_POOL>(is_evicted ? 2 : 1, 2, std::chrono::minutes(2));
+        auto slow = pool->rtdb_pool_take(login(u"slow"), connect_to);
+        auto other = pool->rtdb_pool_take(login(u"a"), connect_to);
+        if (is_evicted)
+            slow.reset();
+        const std::jthread leaving([&] {
+            if (is_evicted)
+                pool->rtdb_pool_take(login(u"b"), connect_to);
+            slow.reset();
+        });
+        EXPECT_TRUE(eventually([] { return slow_server_is_left.load(); }));
+        other.reset();
+        EXPECT_TRUE(pool->rtdb_pool_take(login(u"a"), connect_to));
+        others_are_served = true;
+    }
 }
 
 } // namespace

@@ -990,7 +990,7 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         event close
         long count, own_count, other_count
         transaction own, other
-        if CommandParm() = "closing" then f_note("notes", "kept: " + String(MessageBox("Closing", "Keep it?", question!, yesno!)))
+        if CommandParm() = "closing" or CommandParm() = "asking" then f_note("notes", "kept: " + String(MessageBox("Closing", "Keep it?", question!, yesno!)))
         select count(*) into :count from item;
         own = connected("own.db")
         select count(*) into :own_count from item using own;
@@ -1000,23 +1000,26 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
         message.longparm = 7
         end event)text");
     EXPECT_EQ(kxbuild().errors, "");
-    const std::string run =
-        "rm -f ready notes; DISPLAY= ./app $MODE & until [ -e ready ]; do sleep 0.01; done; "
-        "kill $!; wait $!; status=$?; tr -d '\\r' <notes | sort >&2; exit $status";
+    const std::string run = "rm -f ready notes; ./app $MODE & until [ -e ready ]; do sleep 0.01; done; "
+                            "kill $!; wait $!; status=$?; tr -d '\\r' <notes | sort >&2; exit $status";
     for (const char* mode : {"working", "sleeping"}) {
-        const Outcome scripts = shell("MODE=" + std::string(mode) + "; " + run);
+        const Outcome scripts = shell("DISPLAY= MODE=" + std::string(mode) + "; " + run);
         EXPECT_EQ(scripts.status, 7) << mode;
         EXPECT_TRUE(scripts.tells("application 1")) << mode << scripts.errors;
     }
-    const Outcome windows = shell("MODE=windows; " + run);
+    const Outcome windows = shell("DISPLAY= MODE=windows; " + run);
     EXPECT_EQ(windows.status, 7);
     EXPECT_TRUE(windows.tells("application 1\nasked: main\nasked: part 1\nmain\npart 2\n")) << windows.errors;
 
     // Nothing more is done that its user would have been asked for.
     const std::string refused = "application 1\nothers deleted: 2\nsaved: 1\n";
-    const Outcome before_a_question = shell("MODE=deleting; " + run);
+    const Outcome before_a_question = shell("DISPLAY= MODE=deleting; " + run);
     EXPECT_TRUE(before_a_question.tells(refused)) << before_a_question.errors;
     VirtualDesktop desktop;
+    // The first question of all, which opens the display, comes when nobody is to be asked any more.
+    const Outcome first_question = shell("MODE=asking; " + run);
+    EXPECT_EQ(first_question.status, 7);
+    EXPECT_TRUE(first_question.tells("application 1\nkept: 1\n")) << first_question.errors;
     fs::remove(folder / "notes");
     const std::string start = "cd " + folder.string() + " && echo $$ >id && exec ./app ";
     {

@@ -207,7 +207,7 @@ WsDisplay* ws_display() {
 }
 
 bool ws_is_seen() {
-    return screen().substitute || screen().is_desktop;
+    return screen().substitute || (screen().is_desktop && !screen().session_has_ended);
 }
 
 WsScale ws_display_scale() {
@@ -276,9 +276,9 @@ void ws_tell_display_icon(const Record& window) {
         ws_display()->set_icon(window.handle, ws_icon_image(icon, screen().scale.to_dots(WS_ICON_SIZE)));
 }
 
-// Whatever asks something on the way out gets its default answer, as without a display.
+// Whatever asks something on the way out gets its default answer, as without a display, also when it would be
+// the first to open one.
 void ws_note_lost_display() {
-    screen().is_desktop = false;
     screen().has_warned = true;
     screen().session_has_ended = true;
 }

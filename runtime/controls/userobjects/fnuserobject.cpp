@@ -91,21 +91,16 @@ bool FN_UserObjectAttach(FN_CTLDATA& parent, const FN_CTLREF& ctl) {
 }
 
 void FN_ConstructControl(FN_CTLDATA& ctl) {
-    auto& state = ctl.state<FN_USER_OBJECT_STATE>();
-    if (state.is_tab_page && std::exchange(state.constructed, true))
-        return;
-    FN_FireEventTree(ctl.hwnd, events::kxm_constructor);
-    FN_SendTabInit(ctl);
+    if (FN_FireEventTree(ctl.hwnd, events::kxm_constructor))
+        FN_SendTabInit(ctl);
 }
 
 bool FN_UserObjectClose(FN_CTLDATA& ctl) {
     if (std::exchange(ctl.state<Closing>().begun, true))
         return true;
-    const FN_USER_OBJECT_STATE state = ctl.state<FN_USER_OBJECT_STATE>();
-    if (state.is_tab_page)
+    if (ctl.state<FN_USER_OBJECT_STATE>().is_tab_page)
         FN_TabRemovePage(ctl);
-    if (!state.is_tab_page || state.constructed)
-        FN_FireEventTree(ctl.hwnd, events::kxm_destructor);
+    FN_FireEventTree(ctl.hwnd, events::kxm_destructor);
     if (!ctl.alive())
         return true;
 

@@ -88,7 +88,6 @@ struct FN_VIEW_PICTURES {
 struct FN_USER_OBJECT_STATE {
     bool is_tab_page = false;
     bool has_controls = false; // A page that is made on demand has none until it is shown.
-    bool constructed = false;  // A page has had its constructor event.
 };
 
 // A control with a transparent back colour paints its background with a brush of what lies behind it.

@@ -69,40 +69,37 @@ bool fires_system_events(COB_THIS* ctx) {
     return !(MODES_WITHOUT >> ctx->mode & 1) && !FN_RtSuspended(ctx);
 }
 
-void fire_on_children(FN_CTLDATA& container, uint32_t event);
-
-// The events that a control has once. A constructor can open a control in its own, and a destructor can close
-// its control or the window: each begins a second round.
+// A control has each of these events once. A constructor can open a control in its own, and a destructor can
+// close its control or the window: each begins a second round.
 struct OnceEvents {
     bool constructor = false;
     bool destructor = false;
 };
 
-bool has_had(FN_CTLDATA& ctl, uint32_t event) {
-    auto& had = ctl.state<OnceEvents>();
-    switch (event) {
-    case events::kxm_constructor: return std::exchange(had.constructor, true);
-    case events::kxm_destructor: return std::exchange(had.destructor, true);
-    default: return false;
-    }
+// A page of a tab is constructed when it has its controls, and what has no constructor gets no destructor.
+bool page_takes(FN_CTLDATA& page, uint32_t event) {
+    const bool is_constructed = page.state<OnceEvents>().constructor;
+    return event == events::kxm_destructor
+               ? is_constructed
+               : !is_constructed && page.state<FN_USER_OBJECT_STATE>().has_controls;
 }
 
-void fire_on_tree(FN_CTLDATA& ctl, uint32_t event) {
-    if (!has_had(ctl, event))
+void fire_on_children(FN_CTLDATA& container, uint32_t event);
+
+bool fire_on_tree(FN_CTLDATA& ctl, uint32_t event) {
+    if (ctl.is(classes::userobject) && ctl.state<FN_USER_OBJECT_STATE>().is_tab_page &&
+        !page_takes(ctl, event))
+        return false;
+    auto& had = ctl.state<OnceEvents>();
+    if (!std::exchange(event == events::kxm_destructor ? had.destructor : had.constructor, true))
         FN_CtlTriggerEvent(ctl, event);
     fire_on_children(ctl, event);
-}
-
-bool page_takes(FN_CTLDATA& page, uint32_t event) {
-    auto& state = page.state<FN_USER_OBJECT_STATE>();
-    if (event != events::kxm_constructor)
-        return state.constructed;
-    return state.has_controls && !std::exchange(state.constructed, true);
+    return true;
 }
 
 void fire_on_children(FN_CTLDATA& container, uint32_t event) {
     for (const FN_CTLREF& child : FN_CTLLIST(container.children)) {
-        if (child->hwnd && (!container.is(classes::tab) || page_takes(*child, event)))
+        if (child->hwnd)
             fire_on_tree(*child, event);
     }
 }
@@ -168,14 +165,12 @@ FN_FIRED FN_TriggerEventByVtableId(COB_THIS* ctx, OB_OBJECT* instance, uint32_t 
     return FN_FireEvent(ctx, instance, {}, FN_STANDARD_EVENT, vtable_id);
 }
 
-void FN_FireEventTree(WsWindow window, uint32_t event) {
+bool FN_FireEventTree(WsWindow window, uint32_t event) {
     const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
-    if (!ctl)
-        return;
-    if (ctl->is(classes::window))
-        fire_on_children(*ctl, event);
-    else
-        fire_on_tree(*ctl, event);
+    if (!ctl || !ctl->is(classes::window))
+        return ctl && fire_on_tree(*ctl, event);
+    fire_on_children(*ctl, event);
+    return true;
 }
 
 // --- By message --------------------------------------------------------------------------------------------

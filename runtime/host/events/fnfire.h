@@ -42,9 +42,10 @@ FN_FIRED FN_CtlTriggerEvent(const FN_CTLDATA& ctl, uint32_t event, uintptr_t wpa
 // A standard event, by its slot (numbers/slots.h).
 KX_API FN_FIRED FN_TriggerEventByVtableId(COB_THIS* ctx, OB_OBJECT* instance, uint32_t vtable_id);
 
-// Fires an event on all controls of a window, or on a control and all that it holds. The constructor reaches
-// each page of a tab once, and other events only the pages that it has reached.
-void FN_FireEventTree(WsWindow window, uint32_t event);
+// Fires the constructor or destructor event on all controls of a window, or on a control and all that it
+// holds. False for a page of a tab that doesn't get it: the constructor reaches each page once, when that has
+// its controls, and the destructor only the pages that it has reached.
+bool FN_FireEventTree(WsWindow window, uint32_t event);
 
 // What the others stand on. It fires although events are suspended.
 KX_API FN_FIRED FN_FireEvent(COB_THIS* ctx, OB_OBJECT* instance, const FN_EVENT_PARAMETERS& parameters,

@@ -178,8 +178,8 @@ static void hide_for_good(FN_CTLDATA& ctl) {
     FN_FieldUpdate(ctl.context, ctl.instance.get(), fields::graphicobject::visible, 0);
 }
 
-// Where a control's window has gone already, it has had its destructor event too. A page of a tab whose
-// constructor never came gets none, and a DataStore gets it from its class's destroy script.
+// Where a control's window has gone already, it has had its destructor event too. A DataStore gets it from
+// its class's destroy script.
 static void end_control(FN_CTLDATA& ctl) {
     if (!ws_is_window(ctl.hwnd) || ctl.is(classes::datastore))
         return;
@@ -187,9 +187,7 @@ static void end_control(FN_CTLDATA& ctl) {
         ctl.closeOpened(ctl);
         return;
     }
-    const FN_USER_OBJECT_STATE state = ctl.state<FN_USER_OBJECT_STATE>();
-    if (!state.is_tab_page || state.constructed)
-        FN_FireEventTree(ctl.hwnd, events::kxm_destructor);
+    FN_FireEventTree(ctl.hwnd, events::kxm_destructor);
     if (ctl.alive())
         hide_for_good(ctl);
 }

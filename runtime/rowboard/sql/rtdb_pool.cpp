@@ -40,6 +40,7 @@ std::shared_ptr<DBI_CONNECTION> RTDB_TRANS_POOL::rtdb_pool_take(const DBI_LOGIN&
 
 // The caller has a unit, so a full pool has an idle connection.
 DbiConnectionPtr RTDB_TRANS_POOL::take_idle_or_make_room(const DBI_LOGIN& login) {
+    DbiConnectionPtr evicted; // It closes when the others have the pool again.
     const std::lock_guard lock(mutex_);
     const auto match = std::ranges::find_if(
         idle_, [&](const DbiConnectionPtr& idle) { return is_same_login(idle->login, login); });
@@ -48,6 +49,7 @@ DbiConnectionPtr RTDB_TRANS_POOL::take_idle_or_make_room(const DBI_LOGIN& login)
         found = std::move(*match);
         idle_.erase(match);
     } else if (size_ == maximum_) {
+        evicted = std::move(idle_.front());
         idle_.erase(idle_.begin());
     } else {
         ++size_;
@@ -57,20 +59,23 @@ DbiConnectionPtr RTDB_TRANS_POOL::take_idle_or_make_room(const DBI_LOGIN& login)
 
 void RTDB_TRANS_POOL::rtdb_pool_give_back(DbiConnectionPtr connection, bool is_as_made) {
     const bool is_reusable = is_as_made && shr_dbi_dispatch(connection.get(), DBI_ENTER_POOL);
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (is_reusable && size_ <= minimum_) {
         idle_.push_back(std::move(connection));
     } else {
+        lock.unlock(); // Its server may be slow to answer, or never do.
         connection.reset();
+        lock.lock();
         --size_;
     }
     units_.give_back();
 }
 
 void RTDB_TRANS_POOL::close() {
+    std::vector<DbiConnectionPtr> released;
     const std::lock_guard lock(mutex_);
     size_ -= idle_.size();
-    idle_.clear();
+    released.swap(idle_);
     minimum_ = 0;
 }
 

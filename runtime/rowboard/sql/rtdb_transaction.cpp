@@ -232,8 +232,12 @@ void rtdb_disconnect_all(COB_THIS* ctx) {
         if (status.failed())
             kx_log(ctx, OB_LOG_ERRORS, u"The last transaction failed: %s\n", status.text.c_str());
     }
-    const SessionLock lock(ctx);
-    if (const std::shared_ptr<RTDB_TRANS_POOL> pool = std::exchange(ctx->sql->pool, nullptr))
+    std::shared_ptr<RTDB_TRANS_POOL> pool;
+    {
+        const SessionLock lock(ctx);
+        pool.swap(ctx->sql->pool);
+    }
+    if (pool)
         pool->close();
 }
 
