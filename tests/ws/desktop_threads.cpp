@@ -144,6 +144,23 @@ TEST(Desktop, TwoThreadsTakeKeysMenusAndTheClipboard) {
     });
 }
 
+// Two thirds of its 1024 columns aren't a whole number.
+TEST(Desktop, AKiosksWindowFillsADenseScreenToItsLastDot) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        desktop.shell("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: 144'");
+        const Notes notes(u"notes", {50, 50});
+        WsWindow kiosk = 0;
+        EXPECT_TRUE(notes.comes_true([&] {
+            kiosk = ws_create_window({.class_name = CLASS_NAME, .title = u"kiosk", .style = WS_POPUP});
+            return !ws_show_window(kiosk, SW_MAXIMIZE);
+        }));
+        EXPECT_TRUE(shows(desktop, {VirtualDesktop::SIZE.width - 1, 400}, COLOR_BTNFACE));
+        EXPECT_TRUE(shows(desktop, {400, VirtualDesktop::SIZE.height - 1}, COLOR_BTNFACE));
+        EXPECT_TRUE(notes.comes_true([&] { return ws_destroy_window(kiosk); }));
+    });
+}
+
 // Presses the keys and types a text right behind them, which the field is to get whole.
 void type_behind(VirtualDesktop& desktop, const Notes& notes, const std::string& keys) {
     desktop.shell("xdotool key --delay 0 " + keys + " type --delay 0 abcdefgh");

@@ -57,6 +57,23 @@ TEST_F(Windows, FollowTheScreenWhenTheUserTurnsIt) {
     EXPECT_EQ(ws_window_rect(whole), right);
 }
 
+TEST_F(Windows, OnlyAKiosksWindowCoversTheDesktopsBar) {
+    const WsWindow kiosk = create(WS_POPUP, 0), framed = create(WS_OVERLAPPEDWINDOW, 0),
+                   plain = create(WS_POPUP | WS_MAXIMIZEBOX, 0);
+    door.show_bar(30);
+    for (const WsWindow window : {kiosk, framed, plain})
+        ws_show_window(window, SW_MAXIMIZE);
+    const WsRect whole = WsRect::of(ws_screen_size());
+    EXPECT_EQ(ws_window_rect(kiosk), whole);
+    EXPECT_EQ(ws_window_rect(framed), (WsRect{0, 30, whole.right, whole.bottom}));
+    EXPECT_EQ(ws_window_rect(plain), ws_window_rect(framed));
+    door.turn_screen();
+    settle();
+    EXPECT_EQ(ws_window_rect(kiosk), WsRect::of(ws_screen_size()));
+    EXPECT_EQ(ws_window_rect(framed), ws_work_area());
+    EXPECT_EQ(ws_work_area().top, 30);
+}
+
 TEST_F(Windows, MoveResizeAndMinimizeInTheirOrder) {
     const WsWindow window = named("w", form());
     log_messages({274, 70, 71, 3, 5, 20, 15});

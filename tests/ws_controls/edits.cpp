@@ -68,6 +68,23 @@ TEST_F(Edits, TypingReportsAndIsUndoneAsOne) {
     EXPECT_FALSE(ws_send(edit, EM_CANUNDO));
 }
 
+TEST_F(Edits, BackspaceErasesOnceAsKeyAndAsCharacter) {
+    focused_edit(ES_AUTOHSCROLL, u"abcdefgh ij");
+    press(VK_END);
+    press(VK_BACK);
+    EXPECT_EQ(text(), u"abcdefgh i");
+    press(VK_BACK, CTRL); // It types no character.
+    EXPECT_EQ(text(), u"abcdefgh ");
+    ws_send(edit, WM_CHAR, VK_BACK);
+    ws_send(edit, WM_CHAR, VK_BACK);
+    EXPECT_EQ(text(), u"abcdefg");
+    press('H', CTRL);
+    EXPECT_EQ(text(), u"abcdefg");
+    ws_send(edit, EM_SETREADONLY, true);
+    ws_send(edit, WM_CHAR, VK_BACK);
+    EXPECT_EQ(text(), u"abcdefg");
+}
+
 TEST_F(Edits, NoPairIsSplit) {
     focused_edit(ES_AUTOHSCROLL);
     type(u"a漢😀b");

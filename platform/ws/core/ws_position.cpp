@@ -147,7 +147,10 @@ WsRect ws_within_limits(const WsRect& rect) {
 WsMinMax ws_min_max(WsWindow window) {
     constexpr int32_t NARROWEST_CAPTION = 100;
     const uint32_t style = ws_style(window);
-    const WsRect room = style & WS_CHILD ? ws_client_rect(ws_parent(window)) : ws_work_area();
+    const bool fills_screen = !(style & WS_MAXIMIZEBOX) && (style & WS_CAPTION) != WS_CAPTION;
+    const WsRect room = style & WS_CHILD ? ws_client_rect(ws_parent(window))
+                        : fills_screen   ? WsRect::of(ws_screen_size()) // It covers the desktop's own bars.
+                                         : ws_work_area();
     WsSize least = ws_frame_round({}, style & ~(WS_HSCROLL | WS_VSCROLL), 0).size();
     if ((style & WS_CAPTION) == WS_CAPTION && style & WS_SYSMENU)
         least.width = NARROWEST_CAPTION;

@@ -82,8 +82,12 @@ WsPoint corner_in_dots(const Record& window, WsPoint corner) {
 }
 
 // The desktop may have put the window's edges within a pixel. They stay there while that pixel is meant.
+// One that fills the screen has all of its dots, also those behind the last whole pixel.
 WsRect rect_in_dots(const Record& window, const WsRect& rect) {
     const WsScale scale = screen().scale;
+    const WsSize all_dots = ws_display()->screen_size();
+    if (rect == WsRect::of(scale.from_dots(all_dots)))
+        return WsRect::of(all_dots);
     const WsRect before = window.displayed ? window.displayed->rect : WsRect{};
     const bool stays = window.displayed && scale.from_dots(before.origin()) == rect.origin();
     const bool keeps_size = scale.from_dots(before.size()) == rect.size();

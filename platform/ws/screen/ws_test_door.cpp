@@ -34,6 +34,15 @@ WsPoint in_dots(WsPoint point) {
     return ws_display_scale().to_dots(point);
 }
 
+template <class Change>
+void change_screen(Change change) {
+    auto lock = ws_lock();
+    const WsRect before = door->screen->work_area();
+    change(*door->screen);
+    lock.unlock();
+    ws_display_events().work_area_changed(before);
+}
+
 void describe(std::span<WsWindowRecord* const> windows, size_t depth, std::string& out) {
     for (const WsWindowRecord* window : windows) {
         const WsRect& rect = window->rect;
@@ -146,18 +155,18 @@ void WsTestDoor::set_density(int32_t dots_per_inch) {
 }
 
 void WsTestDoor::turn_screen() {
-    auto lock = ws_lock();
-    const WsRect before = door->screen->work_area();
-    door->screen->turn();
-    lock.unlock();
-    ws_display_events().work_area_changed(before);
+    change_screen([](WsMemoryScreen& screen) { screen.turn(); });
+}
+
+void WsTestDoor::show_bar(int32_t height) {
+    change_screen([=](WsMemoryScreen& screen) { screen.set_bar(height); });
 }
 
 // --- Output ------------------------------------------------------------------------------------------------
 
 WsSurface WsTestDoor::screen() const {
     const auto lock = ws_lock();
-    return door->screen->compose(door->screen->work_area());
+    return door->screen->compose(WsRect::of(door->screen->screen_size()));
 }
 
 WsColor WsTestDoor::color_at(WsPoint point) const {

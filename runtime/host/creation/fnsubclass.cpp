@@ -3,6 +3,7 @@
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnwndinfo.h"
+#include "host/procedures/fnkeys.h"
 #include "numbers/classes.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/ws_numbers.h"
@@ -53,9 +54,11 @@ void FN_CtlFree(FN_CTLDATA& ctl) {
 void FN_CtlRelease(FN_CTLREF ctl) {
     if (!FN_ActObjIsListed(*ctl))
         return;
+    const WsWindow window = ctl->hwnd;
     RootHolder kept = FN_ActObjUnregister(*ctl);
     FN_CtlFree(*ctl);
     kept.release(ctl->context);
+    FN_ButtonRolesEnd(ctl->owner, window);
 }
 
 void FN_CtlFreeAll(FN_CTLLIST controls) {

@@ -235,6 +235,20 @@ void FN_DefaultButtonFocusLost(FN_CTLDATA& button, WsWindow next) {
         move_default(button.owner, window->declared_default);
 }
 
+void FN_ButtonRolesEnd(WsWindow owner, WsWindow control) {
+    FN_WNDINFO* window = FN_ActObjWindowInfo(owner);
+    if (!window || window->destroying || !control)
+        return;
+    if (window->cancel_button == control)
+        window->cancel_button = 0;
+    if (window->declared_default == control) {
+        window->declared_default = 0;
+        FN_SetButtonDefault(std::exchange(window->current_default, 0), false);
+    } else if (window->current_default == control) {
+        move_default(owner, window->declared_default);
+    }
+}
+
 void FN_CloseDropDowns(WsWindow window) {
     for (const WsWindow child : ws_children(window)) {
         const FN_CTLREF ctl = FN_ActObjFromHwnd(child);

@@ -34,6 +34,9 @@ void FN_SetButtonDefault(WsWindow button, bool is_default);
 void FN_DefaultButtonFocusGot(FN_CTLDATA& button);
 void FN_DefaultButtonFocusLost(FN_CTLDATA& button, WsWindow next);
 
+// When a control has ended, the next one that wants to can be its window's default or cancel button.
+void FN_ButtonRolesEnd(WsWindow owner, WsWindow control);
+
 // --- Drop-downs --------------------------------------------------------------------------------------------
 
 // Closes the lists that the window's drop-downs and Rowboards have open.

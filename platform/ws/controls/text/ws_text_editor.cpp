@@ -5,6 +5,7 @@
 
 namespace {
 
+constexpr char16_t BACKSPACE_CHARACTER = 0x08;
 constexpr char16_t DELETE_CHARACTER = 0x7F;
 
 // The caret blinks for a while and then stays lit, so that an idle window needs no processor time.
@@ -157,6 +158,7 @@ uint32_t WsTextEditor::key_command(const WsKeyEvent& event) const {
 }
 
 bool WsTextEditor::on_key(const WsKeyEvent& event) {
+    backspace_is_done_ = event.key == VK_BACK && !event.control;
     if (const uint32_t message = key_command(event)) {
         send(message);
         return true;
@@ -187,6 +189,7 @@ bool WsTextEditor::on_key(const WsKeyEvent& event) {
 
 bool WsTextEditor::on_char(char16_t unit) {
     const char16_t first_half = std::exchange(first_half_, ws_is_high_surrogate(unit) ? unit : 0);
+    const bool backspace_is_done = std::exchange(backspace_is_done_, false);
     if (read_only() || first_half_)
         return true;
     if (ws_is_low_surrogate(unit)) {
@@ -196,6 +199,8 @@ bool WsTextEditor::on_char(char16_t unit) {
         enter(u"\r\n", Source::Typing);
     } else if ((unit >= u' ' && unit != DELETE_CHARACTER) || (multiline() && unit == u'\t')) {
         enter({&unit, 1}, Source::Typing);
+    } else if (unit == BACKSPACE_CHARACTER && !backspace_is_done && !ws_key_is_down(VK_CONTROL)) {
+        erase(true, false); // A script's keyboard on the screen has sent it. Control is down for Ctrl+H.
     }
     return true;
 }

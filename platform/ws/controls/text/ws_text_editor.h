@@ -71,9 +71,10 @@ private:
 
     size_t anchor_ = 0;
     size_t caret_ = 0;
-    std::optional<int32_t> column_; // the x that Up and Down keep to
-    WsTextRange drag_word_;         // the word with which a double click has begun a drag
-    char16_t first_half_ = 0;       // of a surrogate pair that is being typed
+    std::optional<int32_t> column_;  // the x that Up and Down keep to
+    WsTextRange drag_word_;          // the word with which a double click has begun a drag
+    char16_t first_half_ = 0;        // of a surrogate pair that is being typed
+    bool backspace_is_done_ = false; // The key has erased, so its character doesn't.
     bool caret_lit_ = false;
     uint32_t blinks_left_ = 0;
 };
