@@ -74,7 +74,7 @@ using RbErrors = std::array<char16_t, 256>;
 using RbPointerText = std::array<char16_t, 256>;
 using RbColumnName = std::array<char16_t, 392>;
 
-// A number is a double, unless it is a decimal. Dates and times have no marks.
+// A number is a double, unless it is a real or a decimal. Dates and times have no marks.
 struct RbArgument {
     RbType type = RbType::None;
     bool is_array = false;

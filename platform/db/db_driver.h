@@ -109,6 +109,8 @@ public:
     virtual void begin() = 0;
     virtual void commit() = 0;
     virtual void rollback() = 0;
+    // Tells whether there is a transaction with something to lose. With AutoCommit a text may have begun it.
+    virtual bool has_work() const { return false; }
     // Tells whether an error has taken the whole transaction back, which `commit` will tell the client.
     virtual bool was_taken_back() const { return false; }
 

@@ -40,15 +40,20 @@ void DbLink::begin() {
     has_begun_ = true;
 }
 
-void DbLink::commit() {
+bool DbLink::leave_transaction() {
     const bool had_begun = std::exchange(has_begun_, false);
-    rollbacks_ += had_begun; // unless it succeeds
+    return had_begun || (session_ && (session_->has_work() || session_->was_taken_back()));
+}
+
+void DbLink::commit() {
+    const bool can_lose = leave_transaction();
+    rollbacks_ += can_lose; // unless it succeeds
     session().commit();
-    rollbacks_ -= had_begun;
+    rollbacks_ -= can_lose;
 }
 
 void DbLink::rollback() {
-    rollbacks_ += std::exchange(has_begun_, false);
+    rollbacks_ += leave_transaction();
     session().rollback();
 }
 

@@ -58,6 +58,7 @@ public:
 
 private:
     [[noreturn]] void refuse() const;
+    bool leave_transaction(); // Tells whether there was one that can be lost.
 
     DbDriver driver_;
     std::unique_ptr<DbSession> session_;

@@ -29,9 +29,6 @@ void rtdb_disconnect_all(COB_THIS* ctx);
 // For scripts that were stopped: the end of their run would commit what they have left half done. No script
 // hears of it.
 void rtdb_roll_back_all(COB_THIS* ctx);
-// The same before a destructor runs, which may disconnect, if the end of the user's session has stopped the
-// scripts.
-void rtdb_roll_back_if_cut_off(COB_THIS* ctx);
 
 // --- Single statements -------------------------------------------------------------------------------------
 

@@ -1037,6 +1037,45 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     EXPECT_EQ(shell("tr -d '\\r' <notes | sort >&2").errors, refused);
 }
 
+// The last of these objects takes the connection along, which commits.
+TEST_F(Executables, KeepWhatDestructorsDoWhenTheSessionOfTheirUserEnds) {
+    write("n_guest.sru", R"text(global type n_guest from nonvisualobject
+        end type
+        type variables
+        transaction hall
+        end variables
+        event destructor; execute immediate "insert into item values ('left')" using hall; end event)text");
+    write("app.sra", R"text(global type app from application
+        end type
+        event open
+        n_guest guests[3]
+        transaction hall
+        long i
+        hall = create transaction
+        hall.database = "hall.db"; hall.dbparm = "create=1"
+        connect using hall;
+        execute immediate "create table item (what varchar(10))" using hall;
+        commit using hall;
+        for i = 1 to 3
+            guests[i] = create n_guest
+            guests[i].hall = hall
+        next
+        execute immediate "insert into item values ('half done')" using hall;
+        FileClose(FileOpen("ready", linemode!, write!))
+        do while true; loop
+        end event
+        event close; string what
+        sqlca.database = "hall.db"
+        connect;
+        select group_concat(what) into :what from item;
+        MessageBox("kept", what)
+        end event)text");
+    EXPECT_EQ(kxbuild().errors, "");
+    const Outcome run = shell("DISPLAY= ./app & until [ -e ready ]; do sleep 0.01; done; kill $!; wait $!");
+    EXPECT_TRUE(run.tells("left,left,left")) << run.errors;
+    EXPECT_FALSE(run.tells("half done")) << run.errors;
+}
+
 TEST_F(Executables, OfferTheirClassesOnceTheseAreRegistered) {
     setenv("KX_SETTINGS", (folder / "settings").c_str(), true);
     write("n_sum.sru", "global type n_sum from nonvisualobject\nend type\n"

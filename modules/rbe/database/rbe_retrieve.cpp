@@ -48,6 +48,7 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
     if (definition.query.empty())
         return shr_text(ShrText::NoQuery);
     std::vector<std::vector<Value>> values;
+    object.arguments = arguments;
     object.parameters.clear();
     for (size_t index = 0; index < parameters.size(); ++index) {
         if (index == arguments.size())
@@ -76,7 +77,7 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
         for (const Value& value : values[index]) {
             const RbType own = is_null(value) ? arguments[index].type : type_of(value);
             statement.text += &value == &values[index].front() ? u"" : u", ";
-            const bool takes_own = declared == RbType::None || own == RbType::Real;
+            const bool takes_own = declared == RbType::None || type_of(value) == RbType::Real;
             statement.add(value, takes_own ? own : declared, is_boolean);
             DBI_PARAM& sent = statement.parameters.back();
             const bool is_longlong = declared == RbType::None && arguments[index].is_longlong;

@@ -15,9 +15,7 @@ constexpr int32_t NARROWEST_COLUMN = 12;
 
 // A button retrieves with the arguments of the last time.
 int32_t retrieve_again(Object& object) {
-    RbArguments arguments;
-    for (const Value& value : object.parameters)
-        arguments.push_back({.type = type_of(value), .values = {value}});
+    const RbArguments arguments = object.arguments;
     return op::retrieve(object, object.wants(RbEvent::RetrieveRow), &arguments);
 }
 

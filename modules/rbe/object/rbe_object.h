@@ -179,7 +179,8 @@ public:
     // --- What other parts keep -----------------------------------------------------------------------------
 
     DatabaseState& database() const { return *database_; }
-    std::vector<Value> parameters; // those of the last retrieval; an array is null here
+    RbArguments arguments;         // those of the last retrieval
+    std::vector<Value> parameters; // their values for formulas, where an array is null
 
     // Sums and their like, by their node, first and last row, until a row or the definition changes.
     std::map<std::tuple<const Node*, int32_t, int32_t>, Value> totals;

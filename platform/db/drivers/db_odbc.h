@@ -78,6 +78,7 @@ public:
     void begin() override { set_autocommit(false); }
     void commit() override;
     void rollback() override;
+    bool has_work() const override { return has_worked_; }
     bool was_taken_back() const override { return taken_back_; }
     bool in_transaction() const { return !autocommit_; }
 

@@ -77,6 +77,7 @@ public:
     void begin() override { wants_transaction_ = true; }
     void commit() override;
     void rollback() override;
+    bool has_work() const override { return in_transaction(); }
     bool was_taken_back() const override { return taken_back_; }
 
     void set_timeout(std::optional<uint32_t> seconds) override {
@@ -95,7 +96,11 @@ public:
     sqlite3* db() const { return db_.get(); }
     void before_statement();
     // A statement that ends the transaction on purpose must not pass for an error that has taken it back.
-    void after_statement() { has_begun_ = has_begun_ && in_transaction(); }
+    // With AutoCommit one can begin another, and then nobody asks for the last any more.
+    void after_statement() {
+        if (!std::exchange(has_begun_, in_transaction()) && has_begun_)
+            taken_back_ = false;
+    }
     void check(int result);
 
 private:
@@ -221,8 +226,10 @@ void SqliteSession::check(int result) {
     const uint8_t kind = static_cast<uint8_t>(result);
     if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || kind == SQLITE_IOERR)
         damaged_ = true;
-    if (has_begun_ && !in_transaction())
+    if (has_begun_ && !in_transaction()) {
         taken_back_ = true;
+        has_begun_ = false;
+    }
     throw DbError(wide(api_.sqlite3_errmsg(db())), result);
 }
 

@@ -404,10 +404,13 @@ void rt_leave_level(COB_THIS* ctx) {
 }
 
 UnstoppedScope::UnstoppedScope(COB_THIS* ctx) : ctx_(ctx), stop_(ctx->stop), suspended_(FN_RtSuspended(ctx)) {
-    if (stop_) {
-        rtdb_roll_back_if_cut_off(ctx);
-        ctx->stop = 0;
+    // What runs now may disconnect, and so commit. It completes its own work, so this is done only once.
+    if (stop_ == RT_CUT_OFF) {
+        rtdb_roll_back_all(ctx);
+        stop_ = 1;
     }
+    if (stop_)
+        ctx->stop = 0;
     if (suspended_)
         FN_RtSuspend(ctx, 0);
 }

@@ -91,6 +91,9 @@ private:
     COB_THIS* ctx_;
 };
 
+// The context's `stop` when no script has said so: what they have left half done is still to be taken back.
+constexpr uint32_t RT_CUT_OFF = 2;
+
 // While it lives, scripts run although the run is being stopped or its events are suspended. What they set
 // themselves stays.
 class UnstoppedScope {

@@ -43,7 +43,6 @@ struct FN_TASKINFO {
     bool running = false;
     bool restart = false;
     bool suspended = false;                // no events are fired
-    std::atomic<bool> is_cut_off = false;  // The end of the user's session has stopped the scripts.
     uint32_t dde_timeout = 0;              // ms
     std::vector<std::u16string> libraries; // of a deployed one
 

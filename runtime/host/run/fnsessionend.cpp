@@ -1,6 +1,7 @@
 #include "host/run/fnsessionend.h"
 
 #include "core/context/obcontext.h"
+#include "engine/calls/rtroutine.h"
 #include "h/rtdb.h"
 #include "host/descriptors/fntask.h"
 #include "ws/ws_screen.h"
@@ -21,7 +22,6 @@ void FN_SESSION_END::leave() {
         return;
     ob_mgr_restart(ctx);
     rtdb_roll_back_all(ctx);
-    ctx->taskinfo->is_cut_off = false;
 }
 
 void FN_SESSION_END::hear() {
@@ -33,14 +33,10 @@ void FN_SESSION_END::hear() {
         ws_end_session();
 }
 
-// Without a message loop nobody else could end the scripts. What they have begun is taken back while they
-// end, unless one has said `halt` and so ended by itself.
+// Without a message loop nobody else could end the scripts, unless one has said `halt` already.
 void FN_SESSION_END::endRun() {
-    if (!ctx_->taskinfo->loop_nesting) {
-        ctx_->taskinfo->is_cut_off = true;
-        has_stopped_ = !ctx_->stop.exchange(1);
-        if (!has_stopped_)
-            ctx_->taskinfo->is_cut_off = false;
-    }
+    uint32_t stop = 0;
+    if (!ctx_->taskinfo->loop_nesting)
+        has_stopped_ = ctx_->stop.compare_exchange_strong(stop, RT_CUT_OFF);
     ws_end_session();
 }

@@ -4,7 +4,6 @@
 #include "engine/errors/rtexcept.h"
 #include "h/rtdb.h"
 #include "host/descriptors/fnactobj.h"
-#include "host/descriptors/fntask.h"
 #include "host/run/fnsession.h"
 #include "kx_log.h"
 #include "numbers/classes.h"
@@ -105,12 +104,13 @@ DBI_STATUS end_transaction(RTDB_TRANS& trans, void (*end)(DBI_CONNECTION*), bool
     return ended.succeeded() ? connection->status : ended;
 }
 
-// No script hears of it. A connection that has been lost can't be rolled back, nor need it be.
+// No script hears of it. A connection that has been lost can't be rolled back, nor need it be. With
+// AutoCommit a text may have begun a transaction.
 void roll_back_half_done(RTDB_TRANS& trans) {
-    if (trans.autocommit || trans.connection->no_transaction_end)
+    if (trans.connection->no_transaction_end)
         return;
     const DBI_CALLBACK callback = std::exchange(trans.connection->callback, nullptr);
-    end_transaction(trans, shr_dbi_rollback, true);
+    end_transaction(trans, shr_dbi_rollback, !trans.autocommit);
     trans.connection->callback = callback;
 }
 
@@ -212,11 +212,6 @@ void rtdb_roll_back_all(COB_THIS* ctx) {
         return;
     for (const std::shared_ptr<RTDB_TRANS>& trans : ctx->sql->transactions)
         roll_back_half_done(*trans);
-}
-
-void rtdb_roll_back_if_cut_off(COB_THIS* ctx) {
-    if (ctx->taskinfo && ctx->taskinfo->is_cut_off)
-        rtdb_roll_back_all(ctx);
 }
 
 // No script runs any more, so only the log hears of a last commit that fails.
