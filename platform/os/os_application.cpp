@@ -16,7 +16,7 @@ namespace {
 
 std::recursive_mutex lock; // for what follows; a path with a drive may ask for the first folder under it
 std::map<std::string, std::string> kept_files; // by name; empty for a name that has meant no file yet
-size_t crowd = 1000;     // With so many of them, those whose file has gone are forgotten.
+size_t crowd = 1000;     // With so many of them, those that mean no file now are forgotten.
 fs::path first_folder;   // the working folder before the application's first change of it
 fs::path entered_folder; // the one after its last change
 
@@ -51,10 +51,10 @@ bool is_own_file(const fs::path& folder, const fs::path& file) {
 }
 
 // Else a program that shows a new picture each minute would fill the table in the weeks that it runs.
-void forget_gone_files() {
+void forget_names_without_file() {
     if (kept_files.size() < crowd)
         return;
-    std::erase_if(kept_files, [](const auto& kept) { return !kept.second.empty() && !is_file(kept.second); });
+    std::erase_if(kept_files, [](const auto& kept) { return !is_file(kept.second); });
     crowd = std::max(crowd, 2 * kept_files.size());
 }
 
@@ -83,7 +83,7 @@ std::string os_application_file(const std::string& name, OsFileUse use) {
     if (kept == kept_files.end() && use == OsFileUse::Once)
         return find(name, use);
     if (kept == kept_files.end()) {
-        forget_gone_files();
+        forget_names_without_file();
         kept = kept_files.emplace(name, "").first;
     }
     if (!is_file(kept->second))

@@ -446,6 +446,7 @@ TEST_F(Files, NamesOfFilesThatHaveGoneAreForgotten) {
             std::ofstream(name) << "x";
             ASSERT_EQ(os_application_file(name), first / name);
             fs::remove(name);
+            ASSERT_EQ(os_application_file(name), "");
         }
     };
     EXPECT_EQ(os_application_file("stays"), first / "stays");

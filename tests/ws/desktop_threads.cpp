@@ -8,6 +8,8 @@
 
 #include <future>
 
+#include "support/input_method.h"
+
 namespace {
 
 constexpr char16_t CLASS_NAME[] = u"Notes";
@@ -191,6 +193,32 @@ TEST(Desktop, NothingIsLostThatIsTypedWhileABoxComesAndGoes) {
         click_into(desktop, notes);
         for (int round = 0; round < 40 && !testing::Test::HasFailure(); round++)
             type_behind(desktop, notes, "alt+t w Return");
+    });
+}
+
+// A script that the first character has posted opens a window, while the next character waits and another is
+// being composed.
+TEST(Desktop, TextThatWaitsAndTextThatIsComposedGoOnInTheNextWindow) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const InputMethod method;
+        const Notes notes(u"notes", {50, 50});
+        click_into(desktop, notes);
+        WsWindow next = 0;
+        EXPECT_TRUE(notes.comes_true([&] {
+            desktop.press("a b Return c");
+            EXPECT_TRUE(eventually([&] { return method.composes(1); }));
+            WsMessage message = {};
+            while (message.number != WM_CHAR && ws_peek(&message, WsPeek::Remove))
+                ws_dispatch(message);
+            ws_post(notes.window, WM_USER + 1);
+            EXPECT_TRUE(ws_peek(&message, WsPeek::Remove));
+            next = ws_create_window(
+                {.class_name = u"edit", .style = WS_POPUP | WS_VISIBLE, .rect = {400, 50, 600, 74}});
+            return ws_set_focus(next) || ws_focus() == next;
+        }));
+        EXPECT_TRUE(notes.comes_true([&] { return ws_window_text(next) == u"BC"; }));
+        EXPECT_TRUE(notes.comes_to_hold(u"A"));
     });
 }
 

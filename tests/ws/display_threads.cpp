@@ -428,6 +428,24 @@ TEST_F(Composing, AProgramThatHangsOrEndsLeavesTheKeys) {
     method.reset();
     desktop.press("c");
     events.until("key 67 'c'");
+
+    method.emplace(); // The user starts it again.
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    desktop.with_window("second", "windowfocus");
+    desktop.press("d Return");
+    events.until("key 'D'");
+    method.reset();
+    method.emplace().hang(); // before the display has met it
+    desktop.with_window("first", "windowfocus");
+    desktop.press("e");
+    events.until("key 69 'e'");
+    method.reset();
+    method.emplace();
+    desktop.with_window("second", "windowfocus");
+    EXPECT_TRUE(eventually([&] {
+        desktop.press("f");
+        return !method->composes(0);
+    }));
 }
 
 TEST_F(Display, ALostServerIsReportedAndLaterCallsDoNothing) {

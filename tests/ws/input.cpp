@@ -137,9 +137,15 @@ TEST_F(Input, ComesInItsTurnWithItsKeyState) {
         order.push_back(message.number);
     EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER, WM_QUIT, WM_KEYDOWN, WM_PAINT, WM_TIMER}));
     EXPECT_TRUE(ws_key_is_down(VK_SHIFT));
+    std::optional<bool> is_down_when_left;
+    handler = [&](const WsMessage& message) -> std::optional<intptr_t> {
+        if (message.number == WM_ACTIVATE)
+            is_down_when_left = ws_key_is_down(VK_SHIFT);
+        return std::nullopt;
+    };
     door.switch_away(); // Another program will hear of the release.
     settle();
-    EXPECT_FALSE(ws_key_is_down(VK_SHIFT));
+    EXPECT_EQ(is_down_when_left, false);
 }
 
 TEST_F(Input, WindowsThatAlwaysChangeLeaveTheTimersATurn) {

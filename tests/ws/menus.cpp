@@ -113,8 +113,14 @@ TEST_F(Menus, AnInputMethodComposesAtTheCaretAndNotWhereKeysChoose) {
     EXPECT_EQ(door.composing_place(), ws_client_screen_rect(list));
     ws_set_focus(button);
     EXPECT_FALSE(door.composing_place());
+    std::optional<WsRect> place_in_script; // People type on while it runs.
+    script = [&](const WsMessage& message) -> std::optional<intptr_t> {
+        if (message.number == WM_COMMAND && ws_high(message.wparam) == EN_SETFOCUS)
+            place_in_script = door.composing_place();
+        return std::nullopt;
+    };
     ws_set_focus(edit);
-    EXPECT_EQ(door.composing_place(), first.moved({40, 5}));
+    EXPECT_EQ(place_in_script, first.moved({40, 5}));
     ws_send(edit, EM_SETREADONLY, true);
     EXPECT_FALSE(door.composing_place());
     ws_send(edit, EM_SETREADONLY, false);
@@ -128,6 +134,25 @@ TEST_F(Menus, AnInputMethodComposesAtTheCaretAndNotWhereKeysChoose) {
         ws_set_focus(add(WS_EDIT_CLASS, {10, 120, 110, 142}, style));
         EXPECT_FALSE(door.composing_place());
     }
+}
+
+// As when a timer's script opens one. The first menu's loop lies under it until it closes.
+TEST_F(Menus, ADialogOverAnOpenMenuHasMenusAndTakesText) {
+    through('F', [&] {
+        const WsWindow dialog = open_window();
+        const WsWindow edit = ws_create_window(
+            {WS_EDIT_CLASS, u"", nullptr, WS_CHILD | WS_VISIBLE, 0, {10, 10, 110, 32}, dialog});
+        ws_set_focus(edit);
+        EXPECT_TRUE(door.composing_place());
+        meanwhile([&] {
+            EXPECT_FALSE(door.composing_place());
+            press('W');
+        });
+        EXPECT_EQ(ws_track_popup_menu(view, dialog, {200, 200}, TPM_RETURNCMD), WRAP);
+        EXPECT_TRUE(door.composing_place());
+        ws_destroy_window(dialog);
+    });
+    EXPECT_EQ(through('V', [&] { press('W'); }), (Codes{WRAP}));
 }
 
 TEST_F(Menus, TheOwnerHearsOfEachStepAndOfTheCommandLast) {

@@ -258,6 +258,7 @@ TEST_F(Edits, MasksShapeWhatIsTyped) {
         // As Japanese input methods write figures.
         {WS_MASK_TEXT, u"###-####", u"６０４ー８００１", u"604-8001", u"604-8001"},
         {WS_MASK_TEXT, u"#x", u"１２", u"1２", u"1２"},
+        {WS_MASK_TEXT, u"+81-###", u"１８２", u"+81-182", u"+81-182"},
         {WS_MASK_DATE, u"yyyy/mm/dd", u"２０２６・１２・０５", u"2026/12/05", u"2026/12/05"},
         {WS_MASK_DATE, u"d.m.yyyy", u"５．８．２６", u"05.08.2600", u"5.8.2026"},
         {WS_MASK_TIME, u"hh:mm", u"９：０５", u"09:05", u"09:05"},
@@ -317,6 +318,8 @@ TEST_F(Edits, AMaskIsFilledOnAfterAnInterruption) {
 }
 
 TEST_F(Edits, MasksGiveTheirValues) {
+    focused_mask({u"+81-##-####"}, u"＋８１ー１８ー２３４５");
+    EXPECT_EQ(text(), u"+81-18-2345");
     focused_mask({u"###-####"}, u"1234567");
     EXPECT_EQ(text(), u"123-4567");
     ws_send(edit, EM_SETSEL, 4, 4);
@@ -326,6 +329,8 @@ TEST_F(Edits, MasksGiveTheirValues) {
     EXPECT_TRUE(shr_editmask_set_mask(edit, u"#xx-####", WS_MASK_TEXT));
     EXPECT_TRUE(door.composing_place());
     EXPECT_TRUE(shr_editmask_set_mask(edit, u"###-####", WS_MASK_TEXT));
+    ws_set_style(edit, WS_CHILD | WS_VISIBLE | WS_BORDER); // A script has changed the border.
+    EXPECT_FALSE(door.composing_place());
     EXPECT_FALSE(shr_editmask_set_mask(edit, u"'open", WS_MASK_NUMBER));
     EXPECT_EQ(shr_editmask_kind(edit), WS_MASK_TEXT);
 
@@ -352,6 +357,9 @@ TEST_F(Edits, MasksReadWhatPeopleWriteOrRefuseIt) {
         const char16_t *mask, *written, *pasted, *set;
     } cases[] = {
         {WS_MASK_TEXT, u"###-####", u"12-34", u"12 -34  ", u"12 -34  "},
+        {WS_MASK_TEXT, u"+81-##-###", u"+81-12-345", u"+81-12-345", u"+81-12-345"},
+        {WS_MASK_TEXT, u"##-##-##", u"１２ー３", u"12-3 -  ", u"12-3 -  "},
+        {WS_MASK_TEXT, u"xx-xx", u"カナー", u"カナ-ー ", u"カナ-ー "},
         {WS_MASK_DECIMAL, u"#,##0.00", u"1,234.50", u"1,234.50", u"1,234.50"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"¥1,234", u"1,234", u"1,234.00"},
         {WS_MASK_DECIMAL, u"#,##0.00", u"7,5", u"7.5", u"7.50"},
@@ -500,9 +508,10 @@ TEST_F(Edits, MasksSpinAndSkip) {
     ws_set_focus(form());
     EXPECT_EQ(text(), u"01.03.2025");
 
-    focused_mask(
-        {u"xx", WS_MASK_TEXT, u"Tokyo\t13/Osaka\t27/", nullptr, 0, WS_MASK_SPIN | WS_MASK_CODE_TABLE}, u"27");
-    EXPECT_EQ(text(), u"Osaka");
+    focused_mask({u"##", WS_MASK_TEXT, u"東京\t13/大阪\t27/", nullptr, 0, WS_MASK_SPIN | WS_MASK_CODE_TABLE},
+                 u"27");
+    EXPECT_EQ(text(), u"大阪");
+    EXPECT_TRUE(door.composing_place());
     press(VK_UP);
     EXPECT_EQ(std::get<std::u16string>(*shr_editmask_value(edit)), u"13");
 

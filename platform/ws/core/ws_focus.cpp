@@ -27,6 +27,16 @@ void tell_captions(WsWindow inside, WsWindow outside, bool active) {
     }
 }
 
+// Under the lock. What they type will go to the window that gets the focus now.
+bool has_unread_keys(const WsQueue& queue) {
+    return std::ranges::any_of(queue.input, [](const WsInput& input) {
+        const bool is_modifier = input.code == VK_SHIFT || input.code == VK_CONTROL || input.code == VK_MENU;
+        return input.kind == WsInput::Kind::Character
+                   ? !input.place
+                   : input.kind == WsInput::Kind::Key && input.down && !is_modifier;
+    });
+}
+
 // Who loses the focus may show a dialog, which takes it and gives it back before this is over. So each window
 // hears of a loss only when it has heard of the focus, and of the focus only once.
 void move_focus(WsWindow window, bool is_passed) {
@@ -37,7 +47,8 @@ void move_focus(WsWindow window, bool is_passed) {
     queue.focus = window;
     ws_with(before, [&](Record& record) {
         if (const Record& top = ws_root(record); top.displayed)
-            ws_display()->finish_composing(top.handle, record.handle, ws_tick_ms() - queue.message_time);
+            ws_display()->finish_composing(top.handle, has_unread_keys(queue) ? 0 : record.handle,
+                                           ws_tick_ms() - queue.message_time);
     });
     ws_with(window, [](Record& record) {
         Record& top = ws_root(record);
@@ -60,15 +71,15 @@ void move_focus(WsWindow window, bool is_passed) {
         queue.next_to_focus, [=](WsWindow next) { return ws_is_within(next, top); }, 0);
     tell_captions(window, before, true);
     ws_invalidate_frame(window);
+    const auto wanted = static_cast<uint32_t>(ws_send(window, WM_GETDLGCODE));
     if (queue.focus == window) {
         queue.told_focus = window;
+        queue.focus_takes_text = !wanted || wanted & DLGC_WANTCHARS;
         ws_set_caret_rect(window, ws_client_rect(window)); // Who has a caret tells its own place.
+        ws_tell_typing();
         const bool outer = std::exchange(queue.focus_is_passed, is_passed);
         ws_send(window, WM_SETFOCUS, before);
         queue.focus_is_passed = outer;
-        const auto wanted = static_cast<uint32_t>(ws_send(ws_focus(), WM_GETDLGCODE));
-        queue.focus_takes_text = !wanted || wanted & DLGC_WANTCHARS;
-        ws_tell_typing();
     }
 }
 
@@ -193,9 +204,9 @@ WsWindow ws_kept_in(WsWindow disabled) {
 void ws_give_way() {
     if (ws_is_own(ws_foreground_window()))
         return;
-    ws_activate(0, WsActivation::Forced);
     for (uint32_t key = VK_MBUTTON + 1; key < WS_KEY_COUNT; ++key)
         ws_set_key_down(key, false); // Others will hear of its release.
+    ws_activate(0, WsActivation::Forced);
 }
 
 void ws_withdraw(WsWindow window) {

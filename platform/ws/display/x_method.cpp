@@ -59,9 +59,8 @@ XInputMethod::~XInputMethod() {
 bool XInputMethod::answers() {
     constexpr std::chrono::seconds LONGEST_WAIT(1);
     const XClock::time_point end = owes_sign ? XClock::now() : XClock::now() + LONGEST_WAIT;
-    if (!std::exchange(owes_sign, true))
-        XConvertSelection(x.display, program_name, x.atom("TRANSPORT"), x.atom("TRANSPORT"), program.window,
-                          CurrentTime);
+    if (!owes_sign)
+        ask_for_sign();
     XEvent sign;
     while (!XCheckTypedWindowEvent(x.display, program.window, SelectionNotify, &sign)) {
         const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(end - XClock::now()).count();
@@ -71,6 +70,12 @@ bool XInputMethod::answers() {
         poll(&source, 1, left);
     }
     return take_sign(sign.xselection);
+}
+
+void XInputMethod::ask_for_sign() {
+    owes_sign = true;
+    XConvertSelection(x.display, program_name, x.atom("TRANSPORT"), x.atom("TRANSPORT"), program.window,
+                      CurrentTime);
 }
 
 // Nothing comes in its place when the program has ended.
@@ -98,7 +103,7 @@ void XInputMethod::open(Method& opened, const char* modifiers) {
 void XInputMethod::forget() {
     program.method = nullptr;
     program.context = nullptr;
-    attends = is_behind = false;
+    attends = is_behind = owes_sign = false;
     kept_since = X_NEVER;
 }
 
@@ -109,6 +114,8 @@ void XInputMethod::attend() {
         if (own.context)
             XSetICFocus(own.context);
     }
+    if (owes_sign)
+        ask_for_sign(); // The one that was asked may have ended, and another have been started.
     if (!program.method && answers())
         open(program, "");
     if (!std::exchange(attends, true))

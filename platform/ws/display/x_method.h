@@ -52,6 +52,7 @@ private:
     };
 
     bool answers();
+    void ask_for_sign();
     bool take_sign(const XSelectionEvent& sign);
     void open(Method& opened, const char* modifiers);
     void forget();

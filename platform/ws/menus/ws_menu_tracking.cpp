@@ -30,12 +30,12 @@ bool answers_to(const WsMenuItem& item, char16_t character) {
 }
 
 class Tracker;
-thread_local Tracker* current = nullptr;
+thread_local Tracker* current = nullptr; // the innermost
 
 class Tracker {
 public:
     static bool can_begin(WsWindow owner) {
-        return !current && ws_window_thread(owner) == os_thread_id() && ws_user_is_present();
+        return !ws_menu_is_open() && ws_window_thread(owner) == os_thread_id() && ws_user_is_present();
     }
 
     Tracker(WsWindow menu_owner, uint32_t popup_flags) : owner(menu_owner), flags(popup_flags) {}
@@ -43,7 +43,7 @@ public:
     // `begin` opens the first menu. The result is the id of the item chosen.
     std::optional<uint32_t> run(WsMenu menu, const std::function<void()>& begin) {
         ws_cancel_capture();
-        current = this;
+        Tracker* const outer = std::exchange(current, this);
         ws_set_menu_owner(menu, owner);
         ws_send(owner, WM_ENTERMENULOOP, menu != ws_window_menu(owner));
         ws_send(owner, WM_INITMENU, menu);
@@ -59,7 +59,7 @@ public:
         close_from(0);
         if (ws_capture() == owner)
             ws_release_capture();
-        current = nullptr;
+        current = outer;
         ws_tell_typing();
         ws_send(owner, WM_MENUSELECT, ws_pack(0, WS_MENU_CLOSED));
         ws_send(owner, WM_EXITMENULOOP, menu != ws_window_menu(owner));
@@ -76,6 +76,7 @@ public:
         for (const WsOpenMenu& menu : chain)
             menu.hide();
     }
+    bool has_ended() const { return ended; }
 
     WsRect item_rect(WsMenu menu, int32_t position) const {
         const auto found = std::ranges::find(chain, menu, [](auto& open) { return open.layout().menu; });
@@ -504,7 +505,7 @@ std::optional<uint32_t> ws_track_popup_menu(WsMenu menu, WsWindow owner, WsPoint
 }
 
 bool ws_menu_is_open() {
-    return current;
+    return current && !current->has_ended();
 }
 
 void ws_end_menu() {

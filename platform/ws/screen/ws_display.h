@@ -80,7 +80,7 @@ public:
     virtual void set_typing(WsWindow /*window*/, bool /*typing*/) {}
 
     // The keys have left this control. What an input method had begun to compose there so many milliseconds
-    // ago, when that was decided, is reported as the control's text.
+    // ago, when that was decided, is reported as the control's text, or without one as what is typed now.
     virtual void finish_composing(WsWindow window, WsWindow control, uint32_t ms_ago) = 0;
 
     // Lines end with LF here.

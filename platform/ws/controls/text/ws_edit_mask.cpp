@@ -63,8 +63,6 @@ public:
         const std::u16string kept = value_text();
         mask_ = std::move(mask);
         kind_ = WsMaskKind{kind};
-        const bool takes_letters = !mask_ || mask_->takes_letters();
-        ws_set_style(window(), takes_letters ? style() & ~ES_FIGURES : style() | ES_FIGURES);
         set_text(kept);
         on_resize(client_rect().size());
         return true;
@@ -130,6 +128,9 @@ private:
 
     bool multiline() const override { return false; }
     bool masked() const { return mask_ && codes_.empty(); }
+    bool composes() const override {
+        return WsTextField::composes() && (!masked() || mask_->takes_letters());
+    }
 
     // As the masks of numbers and dates read it. That of a text tells where it wants a digit.
     std::u16string plain(std::u16string_view text) const {

@@ -59,7 +59,7 @@ public:
             if (next == size())
                 break;
             const std::optional<char16_t> placed = as_placed(symbols_[next], unit);
-            const size_t literal = symbols_.find(LITERAL, next);
+            const size_t literal = symbols_.find(LITERAL, is_same_sign(empty_[place], unit) ? place : next);
             if (placed || unit == u' ') {
                 entry[next] = placed.value_or(empty_[next]);
                 place = next + 1;
@@ -88,7 +88,7 @@ public:
             }
             return false;
         };
-        if (!shr_is_digit(typed) && !is_letter(typed) && passes_literal()) {
+        if (!shr_is_digit(shr_plain_figure(typed)) && !is_letter(typed) && passes_literal()) {
             entry.caret = place;
             return true;
         }
@@ -107,6 +107,15 @@ public:
         cut_short(entry.text, place, literal);
         entry.caret = next_place(literal);
         return true;
+    }
+
+    // What was copied from such a field has the digits that stand between the places too.
+    std::optional<WsMaskEntry> paste(WsMaskEntry entry, std::u16string_view pasted) const override {
+        const bool has_literals = symbols_.find(LITERAL) != symbols_.npos;
+        if (!has_literals || entry.caret > next_place(0) || !has_shape(pasted))
+            return WsMask::paste(std::move(entry), pasted);
+        const std::u16string whole = PlaceMask::entry_for(pasted);
+        return whole == empty_ ? std::nullopt : std::optional(WsMaskEntry{whole, size()});
     }
 
     WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const override {
@@ -130,7 +139,7 @@ protected:
     // Whether the text has every literal where the mask has it.
     bool has_shape(std::u16string_view text) const {
         for (size_t place = 0; place < size() && text.size() == size(); place++) {
-            if (symbols_[place] == LITERAL && text[place] != empty_[place])
+            if (symbols_[place] == LITERAL && !is_same_sign(empty_[place], text[place]))
                 return false;
         }
         return text.size() == size();

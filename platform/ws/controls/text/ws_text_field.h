@@ -31,6 +31,7 @@ protected:
     void set_bars(uint32_t bars); // WS_HSCROLL and WS_VSCROLL
 
     bool multiline() const override { return has_style(ES_MULTILINE); }
+    bool composes() const override { return WsTextEditor::composes() && !has_style(ES_FIGURES); }
     virtual WsRect text_area() const { return client_rect(); } // what the field has of the client area
     WsBrush background(WsDc dc) const override;
 
@@ -59,7 +60,6 @@ private:
     // ws_text_field.cpp: the text and the messages
     const WsTextPlaces& places() const override { return document_; }
     bool is_secret() const override { return has_style(ES_PASSWORD); }
-    bool composes() const override { return WsTextEditor::composes() && !has_style(ES_FIGURES); }
     bool can_undo() const override { return undo_.has_value(); }
     void on_selected() override;
     std::optional<intptr_t> on_line_message(const WsMessage& message);
