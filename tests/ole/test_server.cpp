@@ -6,6 +6,7 @@
 #include "ole/testing/kxtestserver.h"
 #include "shr/files/shr_settings.h"
 #include "support/source_library.h"
+#include "support/working_folder.h"
 #include "ws/ws_test_door.h"
 
 namespace {
@@ -88,6 +89,7 @@ protected:
 
 private:
     WsTestDoor door_;
+    const WorkingFolder folder_;
     RootHolder window_;
     std::vector<ComValue> results_;
 };

@@ -4,6 +4,7 @@
 #include "host/windows/fnwindow.h"
 #include "shr/files/shr_settings.h"
 #include "support/source_library.h"
+#include "support/working_folder.h"
 #include "uis/uis_client.h"
 #include "ws/ws_screen.h"
 #include "ws/ws_test_door.h"
@@ -118,6 +119,7 @@ protected:
             FN_DeliverMessage(ctx, message);
     }
 
+    const WorkingFolder folder;
     WsTestDoor door;
     RootHolder instance;
     WsWindow frame = 0;

@@ -1,6 +1,6 @@
-// Linked into every test program: no display, no printer, no language, the same few fonts on every machine,
-// and what the sanitizers are to overlook in the graphics libraries. Programs that a test starts inherit all
-// of it.
+// Linked into every test program: no display, no printer, no language, no settings, the same few fonts on
+// every machine, and what the sanitizers are to overlook in the graphics libraries. Programs that a test
+// starts inherit all of it.
 #include <cstdlib>
 #include <fcntl.h>
 
@@ -36,6 +36,7 @@ __attribute__((constructor)) void set_environment() {
     setenv("DISPLAY", "", true);
     setenv("LC_ALL", "C.UTF-8", true);
     setenv("CUPS_SERVER", "/nonexistent", true);
+    setenv("KX_SETTINGS", "/dev/null/settings", true); // Who stores some has a WorkingFolder.
     setenv("FONTCONFIG_FILE", KX_ENVIRONMENT "/fonts.conf", true);
     setenv("G_SLICE", "always-malloc", true); // GLib's own allocator would hide a layout that we leak.
     setenv("LSAN_OPTIONS", __lsan_default_options(), false);
