@@ -222,6 +222,40 @@ TEST(Desktop, TextThatWaitsAndTextThatIsComposedGoOnInTheNextWindow) {
     });
 }
 
+// The click waits too, while a script moves the focus.
+TEST(Desktop, TextThatIsComposedAfterAClickGoesWhereThatLeads) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const InputMethod method;
+        const Notes notes(u"notes", {50, 50});
+        WsWindow clicked = 0, next = 0;
+        EXPECT_TRUE(notes.comes_true([&] {
+            const auto add_field = [&](const WsRect& rect) {
+                return ws_create_window({.class_name = u"edit",
+                                         .style = WS_CHILD | WS_VISIBLE,
+                                         .rect = rect,
+                                         .parent = notes.window});
+            };
+            clicked = add_field({10, 80, 140, 104});
+            next = add_field({150, 80, 280, 104});
+            return true;
+        }));
+        click_into(desktop, notes);
+        EXPECT_TRUE(notes.comes_true([&] {
+            desktop.click(ws_window_rect(clicked).center());
+            desktop.press("c");
+            EXPECT_TRUE(eventually([&] { return method.composes(1); }));
+            ws_post(notes.window, WM_USER + 1);
+            WsMessage message;
+            EXPECT_TRUE(ws_peek(&message, WsPeek::Remove));
+            EXPECT_EQ(message.number, WM_USER + 1);
+            return ws_set_focus(next) == notes.field;
+        }));
+        EXPECT_TRUE(notes.comes_true([&] { return ws_window_text(clicked) == u"C"; }));
+        EXPECT_TRUE(notes.comes_to_hold(u""));
+    });
+}
+
 TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
     in_fresh_process([] {
         VirtualDesktop desktop;

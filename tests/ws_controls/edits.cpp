@@ -390,6 +390,12 @@ TEST_F(Edits, MasksReadWhatPeopleWriteOrRefuseIt) {
         shr_editmask_set_value(edit, row.written);
         EXPECT_EQ(text(), row.set) << &row - cases;
     }
+
+    focused_mask({u"##-##"});
+    ws_set_clipboard_text(u"1 -2 "); // from such a field
+    press('V', CTRL);
+    type(u"3");
+    EXPECT_EQ(text(), u"1 -23");
 }
 
 TEST_F(Edits, ADateTypedOverAnotherTakesAShortYear) {

@@ -27,13 +27,12 @@ void tell_captions(WsWindow inside, WsWindow outside, bool active) {
     }
 }
 
-// Under the lock. What they type will go to the window that gets the focus now.
-bool has_unread_keys(const WsQueue& queue) {
+// Under the lock. Keys that wait will type into the window that gets the focus now, and a click may lead to
+// yet another. What has been composed since goes behind them.
+bool has_unread_input(const WsQueue& queue) {
     return std::ranges::any_of(queue.input, [](const WsInput& input) {
         const bool is_modifier = input.code == VK_SHIFT || input.code == VK_CONTROL || input.code == VK_MENU;
-        return input.kind == WsInput::Kind::Character
-                   ? !input.place
-                   : input.kind == WsInput::Kind::Key && input.down && !is_modifier;
+        return input.kind == WsInput::Kind::Character ? !input.place : input.down && !is_modifier;
     });
 }
 
@@ -47,7 +46,7 @@ void move_focus(WsWindow window, bool is_passed) {
     queue.focus = window;
     ws_with(before, [&](Record& record) {
         if (const Record& top = ws_root(record); top.displayed)
-            ws_display()->finish_composing(top.handle, has_unread_keys(queue) ? 0 : record.handle,
+            ws_display()->finish_composing(top.handle, has_unread_input(queue) ? 0 : record.handle,
                                            ws_tick_ms() - queue.message_time);
     });
     ws_with(window, [](Record& record) {

@@ -115,7 +115,10 @@ public:
         if (!has_literals || entry.caret > next_place(0) || !has_shape(pasted))
             return WsMask::paste(std::move(entry), pasted);
         const std::u16string whole = PlaceMask::entry_for(pasted);
-        return whole == empty_ ? std::nullopt : std::optional(WsMaskEntry{whole, size()});
+        size_t end = size(); // of what is filled, where typing goes on
+        while (end > 0 && whole[end - 1] == empty_[end - 1])
+            end--;
+        return end == 0 ? std::nullopt : std::optional(WsMaskEntry{whole, next_place(end)});
     }
 
     WsMaskEntry clear(const std::u16string& entry, WsTextRange range) const override {
