@@ -113,6 +113,8 @@ public:
     virtual bool has_work() const { return false; }
     // Tells whether an error has taken the whole transaction back, which `commit` will tell the client.
     virtual bool was_taken_back() const { return false; }
+    // Counts those of which nobody will ask any more, since a text has begun another transaction.
+    uint32_t forgotten_rollbacks() const { return forgotten_rollbacks_; }
 
     virtual void set_timeout(std::optional<uint32_t> seconds) = 0;
     virtual bool is_lost() noexcept = 0; // This is asked after each error.
@@ -126,6 +128,7 @@ public:
 
 protected:
     DbTraits traits_;
+    uint32_t forgotten_rollbacks_ = 0;
 };
 
 using DbDriver = std::unique_ptr<DbSession> (*)(const DBI_LOGIN&, const DbOptions&);

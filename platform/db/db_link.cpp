@@ -35,7 +35,10 @@ void DbLink::refuse() const {
     throw lost_ ? *lost_ : DbError(shr_text(ShrText::DbNotConnected));
 }
 
+// A transaction that a text began and an error took back must not count as the client's own.
 void DbLink::begin() {
+    if (!has_begun_ && session().was_taken_back())
+        rollback();
     session().begin();
     has_begun_ = true;
 }

@@ -43,7 +43,9 @@ public:
     // For a text, after which the client's next statement is in a transaction again if this one was.
     void end_by_text(DbEnding ending);
     // Counts the transactions that weren't kept, also one of which the client will hear only at its end.
-    uint32_t rollbacks() const { return rollbacks_ + (session_ && session_->was_taken_back()); }
+    uint32_t rollbacks() const {
+        return rollbacks_ + (session_ ? session_->forgotten_rollbacks() + session_->was_taken_back() : 0);
+    }
 
     // Is told of every error, and answers true for the one with which the connection was lost, whose text it
     // then completes.

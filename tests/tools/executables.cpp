@@ -1037,14 +1037,17 @@ TEST_F(Executables, EndInOrderWhenTheSessionOfTheirUserEnds) {
     EXPECT_EQ(shell("tr -d '\\r' <notes | sort >&2").errors, refused);
 }
 
-// The last of these objects takes the connection along, which commits.
+// The last of these objects takes one connection along, which commits. The other stays.
 TEST_F(Executables, KeepWhatDestructorsDoWhenTheSessionOfTheirUserEnds) {
     write("n_guest.sru", R"text(global type n_guest from nonvisualobject
         end type
         type variables
         transaction hall
         end variables
-        event destructor; execute immediate "insert into item values ('left')" using hall; end event)text");
+        event destructor
+        execute immediate "insert into item values ('left')" using hall;
+        execute immediate "insert into item values ('said')";
+        end event)text");
     write("app.sra", R"text(global type app from application
         end type
         event open
@@ -1056,23 +1059,30 @@ TEST_F(Executables, KeepWhatDestructorsDoWhenTheSessionOfTheirUserEnds) {
         connect using hall;
         execute immediate "create table item (what varchar(10))" using hall;
         commit using hall;
+        sqlca.database = "yard.db"; sqlca.dbparm = "create=1"
+        connect;
+        execute immediate "create table item (what varchar(10))";
+        commit;
         for i = 1 to 3
             guests[i] = create n_guest
             guests[i].hall = hall
         next
         execute immediate "insert into item values ('half done')" using hall;
+        execute immediate "insert into item values ('half done')";
         FileClose(FileOpen("ready", linemode!, write!))
         do while true; loop
         end event
-        event close; string what
+        event close; string left, said
+        select group_concat(what) into :said from item;
+        disconnect;
         sqlca.database = "hall.db"
         connect;
-        select group_concat(what) into :what from item;
-        MessageBox("kept", what)
+        select group_concat(what) into :left from item;
+        MessageBox("kept", left + " " + said)
         end event)text");
     EXPECT_EQ(kxbuild().errors, "");
     const Outcome run = shell("DISPLAY= ./app & until [ -e ready ]; do sleep 0.01; done; kill $!; wait $!");
-    EXPECT_TRUE(run.tells("left,left,left")) << run.errors;
+    EXPECT_TRUE(run.tells("left,left,left said,said,said")) << run.errors;
     EXPECT_FALSE(run.tells("half done")) << run.errors;
 }
 

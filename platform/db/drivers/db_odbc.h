@@ -114,8 +114,11 @@ public:
     // Is called when a statement or its reading has failed, which may have cost more than that statement.
     virtual void after_failure(const DbError& error) { taken_back_ |= has_worked_ && error.ends_transaction; }
 
-    // A text may have begun or ended a transaction itself.
+    // A text may have begun or ended a transaction itself. With AutoCommit nobody asks for the last any more
+    // when one has begun another.
     void note_work(bool has_begun, bool has_ended) {
+        if (has_begun && !in_transaction())
+            forgotten_rollbacks_ += std::exchange(taken_back_, false);
         taken_back_ &= !has_ended;
         has_worked_ = !has_ended && (has_begun || has_worked_ || in_transaction());
     }

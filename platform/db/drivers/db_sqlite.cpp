@@ -99,7 +99,7 @@ public:
     // With AutoCommit one can begin another, and then nobody asks for the last any more.
     void after_statement() {
         if (!std::exchange(has_begun_, in_transaction()) && has_begun_)
-            taken_back_ = false;
+            forgotten_rollbacks_ += std::exchange(taken_back_, false);
     }
     void check(int result);
 

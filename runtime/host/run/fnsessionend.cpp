@@ -20,8 +20,11 @@ void FN_SESSION_END::leave() {
     guard.unlock();
     if (!std::exchange(has_stopped_, false))
         return;
+    // If an event or a destructor has run since, that was done before it, and what is there now is its work.
+    const bool has_half_done = ctx->stop == RT_CUT_OFF;
     ob_mgr_restart(ctx);
-    rtdb_roll_back_all(ctx);
+    if (has_half_done)
+        rtdb_roll_back_all(ctx);
 }
 
 void FN_SESSION_END::hear() {

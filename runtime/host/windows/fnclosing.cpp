@@ -266,7 +266,8 @@ bool FN_WindowRelease(COB_THIS* ctx, WsWindow window) {
 // --- All of them -------------------------------------------------------------------------------------------
 
 void FN_CloseAllWindows(COB_THIS* ctx, bool silently) {
-    ctx->stop = 1;
+    uint32_t running = 0;
+    ctx->stop.compare_exchange_strong(running, 1); // Scripts that were cut off stay so.
     if (FN_TASKINFO* task = ctx->taskinfo) {
         task->running &= !silently;
         task->suspended = silently;
