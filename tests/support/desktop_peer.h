@@ -6,16 +6,12 @@
 
 #include <gtest/gtest.h>
 
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
-
 #include <optional>
-#include <string>
 
-class DesktopPeer {
+#include "support/desktop_client.h"
+
+class DesktopPeer : DesktopClient {
 public:
-    ~DesktopPeer() { XCloseDisplay(display); }
-
     // Drags files to a point, and drops them if they are wanted there. It gives whether they have been taken.
     bool drop(int32_t x, int32_t y, const std::string& addresses) {
         XSetSelectionOwner(display, atom("XdndSelection"), window, CurrentTime);
@@ -33,8 +29,7 @@ public:
         }
         send(target, "XdndDrop", {long(window), 0, CurrentTime});
         const XSelectionRequestEvent request = next(SelectionRequest).xselectionrequest;
-        XChangeProperty(display, request.requestor, request.property, request.target, 8, PropModeReplace,
-                        reinterpret_cast<const unsigned char*>(addresses.data()), addresses.size());
+        set_text(request.requestor, request.property, request.target, addresses);
         answer(request);
         return next(ClientMessage).xclient.data.l[1] & 1;
     }
@@ -51,14 +46,7 @@ public:
         XConvertSelection(display, atom("CLIPBOARD"), atom("UTF8_STRING"), atom("INBOX"), window,
                           CurrentTime);
         next(SelectionNotify);
-        Atom type;
-        int format;
-        unsigned long length, left;
-        unsigned char* bytes = nullptr;
-        XGetWindowProperty(display, window, atom("INBOX"), 0, 1000, True, AnyPropertyType, &type, &format,
-                           &length, &left, &bytes);
-        const std::string text(bytes, bytes + length);
-        XFree(bytes);
+        const std::string text = take_text(atom("INBOX"));
         answer(request);
         return text;
     }
@@ -89,8 +77,6 @@ public:
     }
 
 private:
-    Atom atom(const char* name) { return XInternAtom(display, name, False); }
-
     // The first number of a property; nothing when it isn't there.
     std::optional<long> number(Window of, const char* property) {
         Atom type;
@@ -104,34 +90,9 @@ private:
         return first;
     }
 
-    void send(Window to, const char* type, std::initializer_list<long> items) {
-        XEvent event = {};
-        event.xclient.type = ClientMessage;
-        event.xclient.window = to;
-        event.xclient.message_type = atom(type);
-        event.xclient.format = 32;
-        std::copy(items.begin(), items.end(), event.xclient.data.l);
-        XSendEvent(display, to, False, NoEventMask, &event);
-        XFlush(display);
-    }
-
-    void answer(const XSelectionRequestEvent& request) {
-        XEvent event = {};
-        event.xselection.type = SelectionNotify;
-        event.xselection.requestor = request.requestor;
-        event.xselection.selection = request.selection;
-        event.xselection.target = request.target;
-        event.xselection.property = request.property;
-        XSendEvent(display, request.requestor, False, NoEventMask, &event);
-        XFlush(display);
-    }
-
     XEvent next(int type) {
         XEvent event = {};
         EXPECT_TRUE(eventually([&] { return XCheckTypedEvent(display, type, &event); }));
         return event;
     }
-
-    Display* const display = XOpenDisplay(nullptr);
-    const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
 };

@@ -4,12 +4,6 @@
 // gone. Xlib's macros would spoil other headers, so this one is included last.
 #pragma once
 
-#include <X11/XKBlib.h>
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
-#include <X11/keysym.h>
-
 #include <atomic>
 #include <cstdint>
 #include <deque>
@@ -17,10 +11,15 @@
 #include <poll.h>
 #include <set>
 #include <span>
-#include <string>
 #include <thread>
 
-class InputMethod {
+#include "support/desktop_client.h"
+
+#include <X11/XKBlib.h>
+#include <X11/Xutil.h>
+#include <X11/keysym.h>
+
+class InputMethod : DesktopClient {
 public:
     // It serves the display that `DISPLAY` names. Applications look for it if they are opened later.
     InputMethod() {
@@ -37,7 +36,6 @@ public:
     ~InputMethod() {
         is_over = true;
         thread.join();
-        XCloseDisplay(display);
         setenv("XMODIFIERS", "@im=none", true);
     }
 
@@ -67,7 +65,6 @@ private:
     static constexpr uint16_t WANTS_ACKNOWLEDGEMENT = 1, IS_TEXT = 2;
     static constexpr uint32_t KEYS = KeyPressMask | KeyReleaseMask;
     static constexpr size_t CONTEXT = 6, BEFORE_EVENT = 12; // their places in a message
-    static constexpr long LONGEST_PROPERTY = 10000;
 
     // What the application may ask for, with the type of its value.
     struct Fact {
@@ -110,8 +107,6 @@ private:
         return list;
     }
 
-    Atom atom(const char* name) { return XInternAtom(display, name, False); }
-
     void serve() {
         constexpr int LOOK_AGAIN_MS = 5;
         while (!is_over) {
@@ -130,46 +125,32 @@ private:
 
     void tell_about_self(const XSelectionRequestEvent& request) {
         const std::string text = request.target == atom("LOCALES") ? "@locale=C,en" : "@transport=X/";
-        XChangeProperty(display, request.requestor, request.property, request.target, 8, PropModeReplace,
-                        reinterpret_cast<const unsigned char*>(text.data()), text.size());
-        XEvent event = {};
-        event.xselection.type = SelectionNotify;
-        event.xselection.requestor = request.requestor;
-        event.xselection.selection = request.selection;
-        event.xselection.target = request.target;
-        event.xselection.property = request.property;
-        XSendEvent(display, request.requestor, False, NoEventMask, &event);
+        set_text(request.requestor, request.property, request.target, text);
+        answer(request);
     }
 
     void take(const XClientMessageEvent& event) {
         if (event.message_type == atom("_XIM_XCONNECT")) {
             constexpr long SHORT_OR_IN_PROPERTY = 2, LONGEST_SHORT = sizeof(event.data.b);
             client = event.data.l[0];
-            send_event("_XIM_XCONNECT", {long(window), 0, SHORT_OR_IN_PROPERTY, LONGEST_SHORT});
+            send(client, "_XIM_XCONNECT", {long(window), 0, SHORT_OR_IN_PROPERTY, LONGEST_SHORT});
             return;
         }
         if (event.format == 8)
-            return answer(std::string(event.data.b, sizeof(event.data.b)));
+            return reply_to(std::string(event.data.b, sizeof(event.data.b)));
         // Several may lie in one property.
         std::string& waiting = unread[event.data.l[1]];
-        Atom type;
-        int format;
-        unsigned long length, left;
-        unsigned char* bytes = nullptr;
-        XGetWindowProperty(display, window, event.data.l[1], 0, LONGEST_PROPERTY, True, AnyPropertyType,
-                           &type, &format, &length, &left, &bytes);
-        waiting.append(bytes, bytes + length);
-        XFree(bytes);
+        waiting += take_text(event.data.l[1]);
         const std::string message = waiting.substr(0, event.data.l[0]);
         waiting.erase(0, message.size());
-        answer(message);
+        reply_to(message);
     }
 
-    void answer(const std::string& message) {
+    void reply_to(const std::string& message) {
         const auto question = Message(message.at(0));
         const auto context = static_cast<uint8_t>(message.at(CONTEXT));
         const auto reply = [&](const Bytes& bytes) {
-            send(Message(question + 1), bytes);
+            write(Message(question + 1), bytes);
         };
         switch (question) {
         case CONNECT: return reply(Bytes().add16(1).add16(0)); // the protocol's version
@@ -180,7 +161,7 @@ private:
                       .add16(list_of(CONTEXT_FACTS).size())
                       .add16(0)
                       .add(list_of(CONTEXT_FACTS)));
-            return send(SET_EVENT_MASK, Bytes().add16(METHOD).add16(0).add32(KEYS).add32(0));
+            return write(SET_EVENT_MASK, Bytes().add16(METHOD).add16(0).add32(KEYS).add32(0));
         case CLOSE:
         case DISCONNECT:
         case ENCODING_NEGOTIATION:
@@ -219,42 +200,28 @@ private:
             }
             length = 0;
             if (const std::string text = std::exchange(composed, ""); !text.empty()) {
-                send(COMMIT, Bytes().add16(METHOD).add16(context).add16(IS_TEXT).add_text(text));
+                write(COMMIT, Bytes().add16(METHOD).add16(context).add16(IS_TEXT).add_text(text));
                 if (symbol == XK_Return)
                     return;
             }
         }
         awaits_acknowledgement = true;
-        send(FORWARD_EVENT,
-             Bytes().add16(METHOD).add16(context).add16(WANTS_ACKNOWLEDGEMENT).add16(0).add(key));
+        write(FORWARD_EVENT,
+              Bytes().add16(METHOD).add16(context).add16(WANTS_ACKNOWLEDGEMENT).add16(0).add(key));
     }
 
     // A long message lies in a property of the application's window.
-    void send(Message number, Bytes content) {
+    void write(Message number, Bytes content) {
         constexpr size_t WORD = 4;
         constexpr int MOST_AT_ONCE = 20;
         content.resize((content.size() + WORD - 1) / WORD * WORD);
         const Bytes header = Bytes().add16(number).add16(content.size() / WORD);
         content.insert(0, header);
         const Atom place = atom(("_ANSWER" + std::to_string(sent++ % MOST_AT_ONCE)).c_str());
-        XChangeProperty(display, client, place, XA_STRING, 8, PropModeReplace,
-                        reinterpret_cast<const unsigned char*>(content.data()), content.size());
-        send_event("_XIM_PROTOCOL", {long(content.size()), long(place)});
+        set_text(client, place, XA_STRING, content);
+        send(client, "_XIM_PROTOCOL", {long(content.size()), long(place)});
     }
 
-    void send_event(const char* type, std::initializer_list<long> items) {
-        XEvent event = {};
-        event.xclient.type = ClientMessage;
-        event.xclient.window = client;
-        event.xclient.message_type = atom(type);
-        event.xclient.format = 32;
-        std::copy(items.begin(), items.end(), event.xclient.data.l);
-        XSendEvent(display, client, False, NoEventMask, &event);
-        XFlush(display);
-    }
-
-    Display* const display = XOpenDisplay(nullptr);
-    const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
     Window client = None;
     unsigned sent = 0;
     std::map<Atom, std::string> unread;

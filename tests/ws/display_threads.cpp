@@ -398,7 +398,7 @@ TEST_F(Composing, ATextIsEnteredWhereItWasComposed) {
     desktop.click({150, 160});
     EXPECT_EQ(events.until("button 0 down 1 150,160", "key"), "key 'AB'; ");
     compose("cd");
-    display->finish_composing(FIRST, FIELD, 0);
+    display->finish_composing(FIELD, 0);
     EXPECT_EQ(events.until("key 'CD' for 7", "key"), "");
     compose("e");
     desktop.press("alt+f");

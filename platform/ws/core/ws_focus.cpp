@@ -45,8 +45,8 @@ void move_focus(WsWindow window, bool is_passed) {
         return;
     queue.focus = window;
     ws_with(before, [&](Record& record) {
-        if (const Record& top = ws_root(record); top.displayed)
-            ws_display()->finish_composing(top.handle, has_unread_input(queue) ? 0 : record.handle,
+        if (ws_root(record).displayed)
+            ws_display()->finish_composing(has_unread_input(queue) ? 0 : record.handle,
                                            ws_tick_ms() - queue.message_time);
     });
     ws_with(window, [](Record& record) {
@@ -316,9 +316,9 @@ void ws_set_caret_rect(WsWindow window, const WsRect& rect) {
     if (std::exchange(queue.caret, rect).empty() != rect.empty())
         ws_tell_typing();
     ws_with(window, [&](Record& record) {
-        if (const Record& top = ws_root(record); top.displayed && !rect.empty())
+        if (ws_root(record).displayed && !rect.empty())
             ws_display()->set_caret(
-                top.handle, ws_display_scale().to_dots(rect.moved(ws_screen_client(record).origin())));
+                ws_display_scale().to_dots(rect.moved(ws_screen_client(record).origin())));
     });
 }
 

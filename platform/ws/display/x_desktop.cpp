@@ -94,7 +94,7 @@ public:
         post_for(window, [=](XTopWindow& top) { top.begin_drag(part, pointer); });
         return true;
     }
-    void set_caret(WsWindow, const WsRect& caret) override {
+    void set_caret(const WsRect& caret) override {
         post([=](XSession& session) { session.keyboard.set_caret({caret.left, caret.bottom}); });
     }
     void set_typing(WsWindow window, bool typing) override {
@@ -103,7 +103,7 @@ public:
                 session.keyboard.set_typing(*top, typing);
         });
     }
-    void finish_composing(WsWindow, WsWindow control, uint32_t ms_ago) override {
+    void finish_composing(WsWindow control, uint32_t ms_ago) override {
         // The layer counts whole milliseconds, so one more makes sure that the moment isn't too late.
         const XClock::time_point moment = XClock::now() - std::chrono::milliseconds(int64_t{ms_ago} + 1);
         post([=](XSession& session) { session.keyboard.finish_composing(control, moment); });

@@ -73,15 +73,15 @@ public:
     // HTBOTTOMRIGHT. The button's release is then never reported. With false the layer does it by itself.
     virtual bool begin_drag(WsWindow window, WsHit part, WsPoint pointer) = 0;
 
-    virtual void set_caret(WsWindow window, const WsRect& caret) = 0; // for the input method
+    virtual void set_caret(const WsRect& caret) = 0; // for the input method
 
     // Whether keys type text in this window now. Where they press a button or choose from a menu, an input
     // method must not get them.
-    virtual void set_typing(WsWindow /*window*/, bool /*typing*/) {}
+    virtual void set_typing(WsWindow window, bool typing) = 0;
 
     // The keys have left this control. What an input method had begun to compose there so many milliseconds
     // ago, when that was decided, is reported as the control's text, or without one as what is typed now.
-    virtual void finish_composing(WsWindow window, WsWindow control, uint32_t ms_ago) = 0;
+    virtual void finish_composing(WsWindow control, uint32_t ms_ago) = 0;
 
     // Lines end with LF here.
     virtual std::u16string clipboard_text() = 0;

@@ -33,7 +33,7 @@ public:
     void set_clipboard_text(std::u16string_view text, std::string rtf) override;
     void set_clipboard_picture(std::string png) override;
     void beep() override { beeps_++; }
-    void set_caret(WsWindow, const WsRect& caret) override { caret_ = caret; }
+    void set_caret(const WsRect& caret) override { caret_ = caret; }
     void set_typing(WsWindow, bool typing) override { typing_ = typing; }
 
     void activate(WsWindow) override {}
@@ -43,7 +43,7 @@ public:
     void move_pointer(WsPoint) override {}
     void hold_pointer(bool) override {}
     bool begin_drag(WsWindow, WsHit, WsPoint) override { return false; }
-    void finish_composing(WsWindow, WsWindow, uint32_t) override {}
+    void finish_composing(WsWindow, uint32_t) override {}
 
 private:
     struct Shown {

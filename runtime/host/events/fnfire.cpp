@@ -167,8 +167,10 @@ FN_FIRED FN_TriggerEventByVtableId(COB_THIS* ctx, OB_OBJECT* instance, uint32_t 
 
 bool FN_FireEventTree(WsWindow window, uint32_t event) {
     const FN_CTLREF ctl = FN_ActObjFromHwnd(window);
-    if (!ctl || !ctl->is(classes::window))
-        return ctl && fire_on_tree(*ctl, event);
+    if (!ctl)
+        return false;
+    if (!ctl->is(classes::window))
+        return fire_on_tree(*ctl, event);
     fire_on_children(*ctl, event);
     return true;
 }
