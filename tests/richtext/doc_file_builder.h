@@ -9,6 +9,7 @@
 class DocFileBuilder {
 public:
     static constexpr size_t PAGE_SIZE = 512;
+    static constexpr size_t TEXT_BEGIN = 2 * PAGE_SIZE; // behind the head
 
     size_t length() const { return length_; }
 
@@ -37,13 +38,15 @@ public:
         tables_ += bytes;
     }
 
+    // Drawings are made of these.
+    static std::string record(uint16_t variant, uint16_t kind, std::string_view content) {
+        return (ws_little_endian(variant << 4, 2) + ws_little_endian(kind, 2) +
+                ws_little_endian(content.size(), 4))
+            .append(content);
+    }
+
     // A picture, whose place is told by the property of a character with the code 1. Its size is in twips.
     void add_picture(std::string_view png, uint16_t width, uint16_t height) {
-        const auto record = [](uint16_t variant, uint16_t kind, std::string_view content) {
-            return (ws_little_endian(variant << 4, 2) + ws_little_endian(kind, 2) +
-                    ws_little_endian(content.size(), 4))
-                .append(content);
-        };
         constexpr size_t HEAD_SIZE = 68;
         const std::string drawing =
             record(0, 0xF004, "") + record(0x6E0, 0xF01E, std::string(17, 0).append(png));
@@ -104,12 +107,12 @@ private:
                  static_cast<char>(zones.size());
     }
 
-    std::string main_ = ws_little_endian(0x00C1A5EC, 4) + std::string(PAGE_SIZE - 4, 0);
+    std::string main_ = ws_little_endian(0x00C1A5EC, 4) + std::string(TEXT_BEGIN - 4, 0);
     std::string tables_;
     std::string data_;
     std::vector<std::pair<size_t, size_t>> pieces_; // where each begins in the text, and its place
     size_t length_ = 0;
     std::vector<Zone> characters_;
     std::vector<Zone> paragraphs_;
-    size_t paragraph_begin_ = PAGE_SIZE;
+    size_t paragraph_begin_ = TEXT_BEGIN;
 };

@@ -46,6 +46,20 @@ protected:
         return all;
     }
 
+    // Nothing is expected of the results: the sanitizers look on.
+    void read_damaged(const std::string& whole) {
+        std::mt19937 random(1);
+        for (int round = 0; round < 200; round++) {
+            std::string damaged = whole;
+            for (int count = 0; count < 3; count++)
+                damaged[random() % damaged.size()] = static_cast<char>(random());
+            std::ofstream("a.doc") << damaged;
+            rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
+            std::ofstream("a.doc") << whole.substr(0, random() % whole.size());
+            rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
+        }
+    }
+
     std::shared_ptr<const RtcEntries> rtc;
     WsWindow edit = 0;
 };
@@ -178,7 +192,8 @@ std::string doc_file() {
     file.add_picture(ws_encode_png(WsSurface({2, 1})), 1440, 720);
     file.add(u"\x01", "\x03\x6A\0\0\0\0"s);
     file.add(u"gone", "\x3C\x08\x01"s);
-    file.add(u"(", "\x09\x6A\2\0\x6D\xF0"s); // a sign of the third font
+    file.add(u"(", "\x09\x6A\2\0\x6D\xF0"s);    // a sign of the third font
+    file.add(u"\xF061", "\x4F\x4A\2\0"s, true); // and another as a letter
     file.add(u"\x13 MERGEFIELD \"n\" \\* X\x14\x64\x15\x13 PAGE \x14\x37\x15\r");
     file.end_paragraph(0, "\x5E\x84\xD0\x02\x13\xA4\x78\0\x14\xA4\xF0\0"s); // from the left, above and below
     file.add(u"a\x07\x62\x07");
@@ -203,7 +218,7 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     const std::string whole = doc_file();
     std::ofstream("a.doc") << whole;
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
-    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCμd7\r\na\tb\t");
+    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCμαd7\r\na\tb\t");
     rtc->SaveDocument(edit, u"b.doc", RtcFormat::Doc);
     std::stringstream rtf;
     rtf << std::ifstream("b.doc").rdbuf();
@@ -213,16 +228,52 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
         EXPECT_NE(rtf.str().find(part), std::string::npos) << part << rtf.str();
     EXPECT_EQ(rtc->InsertDocument(edit, u"b.doc", true, RtcFormat::Doc), RTC_DONE);
 
-    std::mt19937 random(1);
-    for (int round = 0; round < 200; round++) {
-        std::string damaged = whole;
-        for (int count = 0; count < 3; count++)
-            damaged[random() % damaged.size()] = static_cast<char>(random());
-        std::ofstream("a.doc") << damaged;
-        rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
-        std::ofstream("a.doc") << whole.substr(0, random() % whole.size());
-        rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc);
-    }
+    read_damaged(whole);
+}
+
+// A box, and a group of an image and a box. The texts of the boxes lie behind the others.
+TEST_F(RichText, PutsWhatLiesBesideTheTextIntoIt) {
+    using namespace std::string_literals;
+    const WorkingFolder folder;
+    const auto numbers = [](std::initializer_list<uint32_t> values) {
+        std::string bytes;
+        for (const uint32_t value : values)
+            bytes += ws_little_endian(value, 4);
+        return bytes;
+    };
+    constexpr auto record = DocFileBuilder::record;
+    const auto shape = [&](uint32_t number, const std::string& properties = "") {
+        return record(0, 0xF004, record(0, 0xF00A, numbers({number, 0})) + properties);
+    };
+    const auto anchor = [&](uint32_t number, uint16_t flags) {
+        return numbers({number, 0, 0, 1440, 1440}) + ws_little_endian(flags, 2) + numbers({0});
+    };
+    const auto box = [&](uint32_t number) {
+        return std::string(14, 0) + numbers({number, 0});
+    };
+
+    DocFileBuilder file;
+    file.add(u"a\x08-b\x08 c\x08\r");
+    file.end_paragraph(0, "\x5E\x84\xD0\x02"s);
+    const size_t length = file.length();
+    file.add(u"Box\r\rMember\r\rno\r\r");
+    file.end_paragraph();
+    const std::string image = record(0x6E0, 0xF01E, std::string(17, 0) + ws_encode_png(WsSurface({2, 1})));
+    const std::string images = record(1, 0xF001, record(0, 0xF007, std::string(36, 0) + image));
+    const std::string group =
+        record(0, 0xF003, shape(20) + shape(21, record(1, 0xF00B, "\x04\x41"s + numbers({1}))) + shape(22));
+    const std::string drawing =
+        record(0, 0xF002, record(0, 0xF003, shape(1) + shape(10) + group + shape(30)));
+    file.add_part(0x22A, record(0, 0xF000, images) + "\0"s + drawing);
+    constexpr uint16_t BESIDE = 0x4040, BEHIND = 0x4060;
+    file.add_part(0x1DA,
+                  numbers({1, 4, 7, 8}) + anchor(10, BESIDE) + anchor(20, BESIDE) + anchor(30, BEHIND));
+    file.add_part(0x25A, numbers({0, 5, 13, 17}) + box(10) + box(22) + box(30));
+    const std::string whole = file.bytes(length, 0);
+    std::ofstream("a.doc") << whole;
+    EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
+    EXPECT_EQ(text(), u"a\r\nBox\r\n-b\uFFFC\r\nMember\r\n c");
+    read_damaged(whole);
 }
 
 // The second section goes on with the page of the first.
@@ -244,7 +295,7 @@ TEST_F(RichText, KeepsThePagesOfTheBinaryFormat) {
     for (const size_t bound : {size_t{0}, second_section, length})
         sections += ws_little_endian(bound, 4);
     sections +=
-        std::string(14, 0) + ws_little_endian(DocFileBuilder::PAGE_SIZE + length, 4) + std::string(6, 0);
+        std::string(14, 0) + ws_little_endian(DocFileBuilder::TEXT_BEGIN + length, 4) + std::string(6, 0);
     file.add_part(0xCA, sections);
     std::ofstream("a.doc") << file.bytes(length, 0);
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);

@@ -13,11 +13,15 @@ constexpr uint16_t MARK = 0xA5EC;
 constexpr uint16_t FIRST_VERSION = 0xC0;
 constexpr size_t VERSION = 2, FLAGS = 10;
 constexpr uint16_t IS_ENCRYPTED = 0x100, USES_TABLE_1 = 0x200;
-constexpr size_t DETAIL_LENGTH = 0x4C, FOOTNOTES_LENGTH = 0x50, HEADERS_LENGTH = 0x54;
+
+// The lengths of the parts of the text, in their order.
+constexpr size_t DETAIL_LENGTH = 0x4C, FOOTNOTES_LENGTH = 0x50, HEADERS_LENGTH = 0x54, BOXES_LENGTH = 0x64,
+                 HEADER_BOXES_LENGTH = 0x68;
 
 // Where it tells the offset and the size of a part of the table stream.
 constexpr size_t STYLES = 0xA2, SECTIONS = 0xCA, HEADERS = 0xF2, CHARACTER_PAGES = 0xFA,
-                 PARAGRAPH_PAGES = 0x102, FONTS = 0x112, PIECES = 0x1A2;
+                 PARAGRAPH_PAGES = 0x102, FONTS = 0x112, PIECES = 0x1A2, SHAPES = 0x1DA,
+                 HEADER_SHAPES = 0x1E2, DRAWINGS = 0x22A, BOXES = 0x25A, HEADER_BOXES = 0x26A;
 
 constexpr size_t SECTION_SIZE = 12;
 
@@ -51,9 +55,21 @@ struct Record {
     std::string_view content;
 };
 
+enum RecordKind : uint16_t {
+    IMAGES = 0xF001,
+    DRAWING = 0xF002,
+    GROUP = 0xF003,
+    SHAPE = 0xF004,
+    ENTRY = 0xF007,
+    IDENTITY = 0xF00A,
+    PROPERTIES = 0xF00B,
+    JPEG = 0xF01D,
+    PNG = 0xF01E,
+    OTHER_JPEG = 0xF02A
+};
+
 // One behind another that tells of it, or by itself.
 std::string_view image_in(Record record) {
-    constexpr uint16_t ENTRY = 0xF007, JPEG = 0xF01D, PNG = 0xF01E, OTHER_JPEG = 0xF02A;
     constexpr size_t ENTRY_HEAD = 36, NAME_SIZE = 33;
     constexpr size_t DIGEST = 16; // An odd variant has two of them. One more byte precedes the file.
     if (record.kind == ENTRY) {
@@ -62,6 +78,69 @@ std::string_view image_in(Record record) {
     }
     const bool is_known = record.kind == JPEG || record.kind == PNG || record.kind == OTHER_JPEG;
     return is_known ? from(record.content, DIGEST * (1 + record.variant % 2) + 1) : std::string_view();
+}
+
+// A shape of a drawing, by the number that all shapes have.
+struct DrawnShape {
+    uint32_t number;
+    size_t image; // counted from 1 among those of the file; 0 for none
+};
+
+size_t image_number(const Record& properties) {
+    constexpr uint16_t IMAGE = 0x4104;
+    WsByteReader reader(properties.content);
+    for (uint16_t count = properties.variant; count > 0; count--) {
+        const uint16_t property = reader.u16();
+        const uint32_t value = reader.u32();
+        if (property == IMAGE)
+            return value;
+    }
+    return 0;
+}
+
+// All shapes of a record, in which groups may lie in groups. The first is the whole group's.
+std::vector<DrawnShape> shapes_in(std::string_view bytes) {
+    constexpr size_t HEAD_SIZE = 8;
+    std::vector<DrawnShape> shapes;
+    for (WsByteReader reader(bytes); !reader.remaining().empty();) {
+        WsByteReader inner = reader;
+        const Record record(reader);
+        if (reader.failed())
+            break;
+        if (record.kind == GROUP || record.kind == SHAPE) {
+            inner.take(HEAD_SIZE);
+            reader = inner;
+        } else if (record.kind == IDENTITY) {
+            shapes.push_back({number(record.content, 0, sizeof(uint32_t)), 0});
+        } else if (record.kind == PROPERTIES && !shapes.empty()) {
+            shapes.back().image = image_number(record);
+        }
+    }
+    return shapes;
+}
+
+// What lies in each drawing, by the number of the shape for which the text has a place.
+std::map<uint32_t, std::vector<DrawnShape>> placed_shapes(std::string_view drawings) {
+    std::map<uint32_t, std::vector<DrawnShape>> placed;
+    WsByteReader reader(drawings);
+    for (Record common(reader); !reader.remaining().empty();) {
+        reader.u8(); // whether the drawing is that of the headers
+        WsByteReader parts(Record(reader).content);
+        while (!parts.remaining().empty()) {
+            const Record part(parts);
+            WsByteReader members(part.kind == GROUP ? part.content : std::string_view());
+            while (!members.remaining().empty()) {
+                const std::string_view rest(reinterpret_cast<const char*>(members.remaining().data()),
+                                            members.remaining().size());
+                const Record member(members);
+                std::vector<DrawnShape> shapes =
+                    shapes_in(rest.substr(0, rest.size() - members.remaining().size()));
+                if (!shapes.empty())
+                    placed[shapes.front().number] = std::move(shapes);
+            }
+        }
+    }
+    return placed;
 }
 
 } // namespace
@@ -137,6 +216,7 @@ std::optional<DocFile> DocFile::from_bytes(std::string_view bytes) {
     if (!file.read_text())
         return std::nullopt;
     file.find_bands();
+    file.find_shapes();
     file.read_styles();
     file.read_fonts();
     file.character_pages_ = DocZones(file.part(CHARACTER_PAGES), sizeof(uint32_t));
@@ -196,6 +276,74 @@ void DocFile::find_bands() {
     detail = {0, std::min(length(DETAIL_LENGTH), text.size())};
     header = story(HEADER);
     footer = story(FOOTER);
+}
+
+// Each shape has a place in the text, and each box its own part of a text that lies behind the others.
+void DocFile::find_shapes() {
+    constexpr size_t SHAPE_SIZE = 26, SIDES = 4, FLAGS_OF_SHAPE = 20; // where a shape lies, in twips
+    constexpr uint16_t SURFACE = 0x41E0, BEHIND_TEXT = 0x4060; // Text that flows round it has no other side.
+    constexpr size_t BOX_SIZE = 22, SHAPE_OF_BOX = 14;
+    const std::map<uint32_t, std::vector<DrawnShape>> placed = placed_shapes(part(DRAWINGS));
+    const auto start_of = [&](size_t length_entry) {
+        size_t start = 0;
+        for (size_t entry = DETAIL_LENGTH; entry < length_entry; entry += sizeof(uint32_t))
+            start += number(main_->bytes, entry, sizeof(uint32_t));
+        return start;
+    };
+    const auto find = [&](size_t shapes_part, size_t text_start, size_t boxes_part, size_t boxes_start) {
+        const DocZones boxes(part(boxes_part), BOX_SIZE);
+        std::multimap<uint32_t, WsTextRange> texts;
+        for (size_t box = 0; box < boxes.count(); box++) {
+            const size_t first = boxes_start + boxes.bound(box), last = boxes_start + boxes.bound(box + 1);
+            if (first < last && last <= text.size()) // Again a last line end belongs to none.
+                texts.emplace(number(boxes.item(box), SHAPE_OF_BOX, sizeof(uint32_t)),
+                              WsTextRange{first, last - 1});
+        }
+        const DocZones anchors(part(shapes_part), SHAPE_SIZE);
+        for (size_t anchor = 0; anchor < anchors.count(); anchor++) {
+            const std::string_view item = anchors.item(anchor);
+            const auto side = [&](size_t index) {
+                constexpr int32_t FARTHEST_SIDE = 1 << 24; // which no sound file reaches
+                const uint32_t twips = number(item, SIDES + index * sizeof(int32_t), sizeof(int32_t));
+                return std::clamp(static_cast<int32_t>(twips), -FARTHEST_SIDE, FARTHEST_SIDE);
+            };
+            const auto members = placed.find(number(item, 0, sizeof(uint32_t)));
+            if (members == placed.end() ||
+                (number(item, FLAGS_OF_SHAPE, sizeof(uint16_t)) & SURFACE) == BEHIND_TEXT)
+                continue;
+            const bool is_group = members->second.size() > 1; // Then the sides are those of all together.
+            const WsSize size = is_group ? WsSize{} : WsRect{side(0), side(1), side(2), side(3)}.size();
+            for (const DrawnShape& shape : members->second) {
+                const size_t position = text_start + anchors.bound(anchor);
+                if (shape.image != 0)
+                    shapes.emplace(position, Shape{{}, {stored_image(shape.image), size}});
+                for (auto [text, end] = texts.equal_range(shape.number); text != end; ++text)
+                    shapes.emplace(position, Shape{text->second, {}});
+            }
+        }
+    };
+    find(SHAPES, 0, BOXES, start_of(BOXES_LENGTH));
+    find(HEADER_SHAPES, start_of(HEADERS_LENGTH), HEADER_BOXES, start_of(HEADER_BOXES_LENGTH));
+}
+
+// Word processors keep the images of a drawing in the main stream, and others where they list them.
+std::string_view DocFile::stored_image(size_t number_of_image) const {
+    constexpr size_t PLACE = 28;
+    WsByteReader reader(part(DRAWINGS));
+    WsByteReader parts(Record(reader).content);
+    while (!parts.remaining().empty()) {
+        const Record list(parts);
+        WsByteReader images(list.kind == IMAGES ? list.content : std::string_view());
+        for (size_t index = 1; !images.remaining().empty(); index++) {
+            const Record image(images);
+            if (index != number_of_image)
+                continue;
+            const std::string_view listed = image_in(image);
+            WsByteReader elsewhere(from(main_->bytes, number(image.content, PLACE, sizeof(uint32_t))));
+            return listed.empty() ? image_in(Record(elsewhere)) : listed;
+        }
+    }
+    return {};
 }
 
 // The places of a page of zones tell of the file, and so hold within one piece.

@@ -62,6 +62,14 @@ public:
     };
     Image image_at(size_t place) const;
 
+    // What is drawn at a place of the text, beside which it lies: a box with text, or an image. Those of a
+    // group have one place.
+    struct Shape {
+        WsTextRange text;
+        Image image;
+    };
+    std::multimap<size_t, Shape> shapes;
+
     // Each changes what its base looks like. The first is that of all text that names none.
     struct Style {
         size_t base;
@@ -89,6 +97,8 @@ private:
     std::string_view part(size_t entry) const;
     bool read_text();
     void find_bands();
+    void find_shapes();
+    std::string_view stored_image(size_t number) const;
     void read_styles();
     void read_fonts();
     Found find(size_t position, const DocZones& pages, size_t item_size) const;

@@ -13,6 +13,7 @@ constexpr size_t DEEPEST_FIELD = 50;
 enum TextMark : char16_t {
     PICTURE = 0x01,
     CELL_END = 0x07,
+    SHAPE = 0x08,
     PAGE_END = 0x0C,
     PARAGRAPH_MARK = 0x0D,
     COLUMN_END = 0x0E,
@@ -22,7 +23,7 @@ enum TextMark : char16_t {
     FIRM_HYPHEN = 0x1E
 };
 constexpr char16_t PARAGRAPH_MARKS[] = {CELL_END, PAGE_END, PARAGRAPH_MARK, 0};
-constexpr char16_t FIELD_MARKS[] = {FIELD_BEGIN, FIELD_RESULT, FIELD_END, 0};
+constexpr char16_t MARKS_IN_TEXT[] = {SHAPE, FIELD_BEGIN, FIELD_RESULT, FIELD_END, 0};
 
 // What the properties are, by their codes.
 enum Code : uint16_t {
@@ -219,14 +220,18 @@ private:
 
     Passage story(WsTextRange range) {
         Passage passage = passage_of({}, plain_.style);
+        paragraphs(passage, range);
+        drop_last_end(passage);
+        return passage;
+    }
+
+    void paragraphs(Passage& passage, WsTextRange range) {
         for (size_t from = range.from; from < range.to;) {
             const size_t end = std::min(file_.text.find_first_of(PARAGRAPH_MARKS, from), range.to);
             paragraph(passage, {from, end});
             from = end + 1;
         }
         fields_.clear();
-        drop_last_end(passage);
-        return passage;
     }
 
     // One sign ends pages and sections. A section begins a page unless it says otherwise.
@@ -260,7 +265,7 @@ private:
             Look changed = look;
             apply_characters(changed, characters.properties);
             const size_t end = std::min(characters.to, range.to);
-            run(passage, std::u16string_view(file_.text).substr(at, end - at), changed);
+            run(passage, at, std::u16string_view(file_.text).substr(at, end - at), changed);
             at = end;
         }
         append_text(passage,
@@ -270,7 +275,7 @@ private:
                     look.style);
     }
 
-    void run(Passage& passage, std::u16string_view text, Look& look) {
+    void run(Passage& passage, size_t position, std::u16string_view text, Look& look) {
         if (look.is_hidden || look.is_deleted)
             return;
         const std::u16string symbols(look.symbol ? text.size() : 0, look.symbol);
@@ -278,32 +283,68 @@ private:
             text = symbols;
         if (text.starts_with(PICTURE))
             picture(passage, look);
+        const std::u16string face = look.style.face;
         if (std::ranges::any_of(text, is_asian))
             look.style.face = look.asian_face;
         while (!text.empty()) {
-            const size_t mark = std::min(text.find_first_of(FIELD_MARKS), text.size());
-            put(passage, shown(text.substr(0, mark)), look.style);
-            if (mark < text.size())
+            const size_t mark = std::min(text.find_first_of(MARKS_IN_TEXT), text.size());
+            put(passage, shown(text.substr(0, mark), face), look.style);
+            if (text.substr(mark).starts_with(SHAPE))
+                shapes_at(passage, position + mark, look.style);
+            else if (mark < text.size())
                 field_mark(passage, text[mark], look.style);
+            position += mark + 1;
             text.remove_prefix(std::min(mark + 1, text.size()));
         }
     }
 
     void picture(Passage& passage, const Look& look) {
-        const DocFile::Image image = file_.image_at(look.picture_place);
+        if (!keeper())
+            put_image(passage, file_.image_at(look.picture_place), look.style);
+    }
+
+    void put_image(Passage& passage, const DocFile::Image& image, const Style& style) {
         std::optional<Picture> picture =
-            keeper() || pixels_ > MOST_PIXELS ? std::nullopt : Picture::from_bytes(std::string(image.file));
+            pixels_ > MOST_PIXELS ? std::nullopt : Picture::from_bytes(std::string(image.file));
         if (!picture)
             return;
         pixels_ += picture->pixel_count();
         picture->fit({from_twips(image.size.width), from_twips(image.size.height)});
-        passage.back().append(Run(std::move(*picture), look.style));
+        passage.back().append(Run(std::move(*picture), style));
     }
 
-    static std::u16string shown(std::u16string_view text) {
+    // A text box becomes paragraphs of its own, behind which those round it go on. In a box lie no others.
+    void shapes_at(Passage& passage, size_t position, const Style& style) {
+        if (keeper() || is_in_box_)
+            return;
+        is_in_box_ = true;
+        const std::vector<OpenField> fields_around = fields_;
+        for (auto [shape, end] = file_.shapes.equal_range(position); shape != end; ++shape) {
+            put_image(passage, shape->second.image, style);
+            if (shape->second.text.empty())
+                continue;
+            const Format around = passage.back().format;
+            if (!passage.back().runs.empty())
+                append_text(passage, PARAGRAPH_END, style);
+            paragraphs(passage, shape->second.text);
+            const bool begins_page = passage.back().format.begins_page;
+            passage.back().format = around;
+            passage.back().format.begins_page = begins_page;
+            passage.back().mark = style;
+        }
+        fields_ = fields_around;
+        is_in_box_ = false;
+    }
+
+    // Signs of symbol fonts can be written as letters for private use.
+    static std::u16string shown(std::u16string_view text, std::u16string_view face) {
+        constexpr char16_t FIRST_SIGN = 0xF020, LAST_SIGN = 0xF0FF;
         std::u16string result(text);
         for (char16_t& unit : result)
-            unit = unit == COLUMN_END ? u'\n' : unit == FIRM_HYPHEN ? u'\u2011' : unit;
+            unit = unit == COLUMN_END                        ? u'\n'
+                   : unit == FIRM_HYPHEN                     ? u'\u2011'
+                   : unit >= FIRST_SIGN && unit <= LAST_SIGN ? symbol_of(face, unit)
+                                                             : unit;
         return result;
     }
 
@@ -354,6 +395,7 @@ private:
     const DocFile& file_;
     Look plain_;
     std::vector<OpenField> fields_;
+    bool is_in_box_ = false;
     int64_t pixels_ = 0;
 };
 

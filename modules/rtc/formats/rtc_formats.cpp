@@ -64,6 +64,10 @@ std::optional<std::string> write_document(const Document& document, RtcFormat fo
     return std::nullopt;
 }
 
+uint32_t unnamed_code_page() {
+    return shr_code_page() == SHR_UTF8 ? WESTERN_CODE_PAGE : shr_code_page();
+}
+
 RtcSpacing spacing_of(int32_t line_height) {
     constexpr int32_t ONE_AND_A_HALF = 320, DOUBLE = 420; // From here on a height counts as that spacing.
     return line_height >= DOUBLE           ? RtcSpacing::Double

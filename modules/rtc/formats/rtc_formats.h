@@ -36,6 +36,10 @@ std::optional<Document> read_document(std::string_view bytes, RtcFormat format, 
                                       const FileSource& files);
 std::optional<std::string> write_document(const Document& document, RtcFormat format);
 
+// The code page of bytes whose document names none. What such programs write is never UTF-8.
+constexpr uint32_t WESTERN_CODE_PAGE = 1252;
+uint32_t unnamed_code_page();
+
 // --- What the formats of word processors have in common ----------------------------------------------------
 
 constexpr int32_t TWIPS_PER_INCH = 1440;

@@ -1,5 +1,6 @@
 #include "rtc/formats/rtc_formats.h"
 
+#include "rtc/formats/rtc_html_text.h"
 #include "rtc/formats/rtc_style_sheets.h"
 #include "shr/text/shr_base64.h"
 #include "shr/text/shr_encoding.h"
@@ -340,6 +341,7 @@ private:
             cell_ = Cell::Parted;
         else if (cell_ == Cell::Outside && !at_start())
             end_paragraph();
+        after_line_break_ = false;
     }
 
     void break_line() {
@@ -576,14 +578,7 @@ bool is_blank(const Paragraph& paragraph) {
 } // namespace
 
 std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files) {
-    const ShrEncoding marked = ShrEncoding::marked_in(bytes);
-    std::optional<std::vector<ShrHtmlToken>> tokens;
-    if (marked.kind() == ShrEncoding::ANSI && shr_bytes_to_wide(bytes, SHR_UTF8))
-        tokens = shr_html_read(bytes, true);
-    else if (marked.kind() == ShrEncoding::ANSI && lowered(bytes).find("charset") != bytes.npos)
-        tokens = shr_html_read(bytes, false);
-    else
-        tokens = shr_html_read(shr_to_utf8(marked.decode(marked.without_mark(bytes))), true);
+    const std::optional<std::vector<ShrHtmlToken>> tokens = shr_html_read(html_text(bytes));
     std::optional<Passage> passage = tokens ? HtmlReader(style, files).read(*tokens) : std::nullopt;
     return passage ? std::optional(Document(std::move(*passage), style)) : std::nullopt;
 }

@@ -11,8 +11,12 @@ namespace rtc {
 
 namespace {
 
-constexpr size_t DEEPEST = 200;
-constexpr uint32_t WESTERN_CODE_PAGE = 1252;
+constexpr size_t DEEPEST = 100'000; // Groups lie on a list of their own.
+
+// Older Macs have character sets and code pages of their own.
+constexpr int32_t FIRST_MAC_CHARSET = 77;
+constexpr uint32_t MAC_ROMAN = 10000, MAC_JAPANESE = 10001, MAC_TAIWANESE = 10002, MAC_KOREAN = 10003,
+                   MAC_CHINESE = 10008;
 
 // What the text of a group is.
 enum class Target {
@@ -45,9 +49,10 @@ const Table<std::string_view, Target> TARGETS = {
     {"shpinst", Target::Shape}, {"sn", Target::ShapeProperty}, {"shprslt", Target::Skipped},
     {"annotation", Target::Skipped}, {"nonshppict", Target::Skipped}, {"headerf", Target::Skipped}, {"headerl", Target::Skipped},
     {"footerf", Target::Skipped}, {"footerl", Target::Skipped}, {"xe", Target::Skipped}, {"tc", Target::Skipped},
+    {"nonesttables", Target::Skipped},
 };
 // Programs that don't know these may skip their groups.
-constexpr std::string_view OPTIONAL_TARGETS[] = {"fldinst", "shppict", "shpinst"};
+constexpr std::string_view OPTIONAL_TARGETS[] = {"fldinst", "shppict", "shpinst", "nesttableprops"};
 const Table<std::string_view, RtcBand> MARGIN_BANDS = {
     {"header", RtcBand::Header}, {"headerr", RtcBand::Header},
     {"footer", RtcBand::Footer}, {"footerr", RtcBand::Footer},
@@ -55,7 +60,7 @@ const Table<std::string_view, RtcBand> MARGIN_BANDS = {
 const Table<std::string_view, std::u16string_view> CHARACTERS = {
     {"par", PARAGRAPH_END}, {"line", {&LINE_BREAK, 1}}, {"row", PARAGRAPH_END}, {"page", {&PAGE_BREAK, 1}},
     {"column", PARAGRAPH_END},
-    {"tab", u"\t"}, {"cell", u"\t"}, {"~", u"\u00A0"}, {"_", u"\u2011"}, {"emdash", u"—"}, {"endash", u"–"},
+    {"tab", u"\t"}, {"cell", u"\t"}, {"nestcell", u"\t"}, {"nestrow", PARAGRAPH_END}, {"~", u"\u00A0"}, {"_", u"\u2011"}, {"emdash", u"—"}, {"endash", u"–"},
     {"bullet", u"•"}, {"lquote", u"‘"}, {"rquote", u"’"}, {"ldblquote", u"“"}, {"rdblquote", u"”"},
 };
 const Table<std::string_view, Effect> EFFECTS = {
@@ -79,11 +84,13 @@ const Table<std::string_view, int32_t WsRect::*> MARGINS = {
 const Table<std::string_view, int32_t WsRect::*> SHAPE_SIDES = {
     {"shpleft", &WsRect::left}, {"shptop", &WsRect::top}, {"shpright", &WsRect::right}, {"shpbottom", &WsRect::bottom},
 };
-const Table<std::string_view, uint32_t> CHARACTER_SETS = {{"mac", 10000}, {"pc", 437}, {"pca", 850}};
+const Table<std::string_view, uint32_t> CHARACTER_SETS = {{"mac", MAC_ROMAN}, {"pc", 437}, {"pca", 850}};
 const Table<int32_t, uint32_t> CODE_PAGES = {
     {ANSI_CHARSET, WESTERN_CODE_PAGE}, {SYMBOL_CHARSET, WESTERN_CODE_PAGE}, {SHIFTJIS_CHARSET, 932}, {HANGUL_CHARSET, 949}, {GB2312_CHARSET, 936},
     {CHINESEBIG5_CHARSET, 950}, {GREEK_CHARSET, 1253}, {TURKISH_CHARSET, 1254}, {HEBREW_CHARSET, 1255},
     {ARABIC_CHARSET, 1256}, {RUSSIAN_CHARSET, 1251}, {THAI_CHARSET, 874}, {EASTEUROPE_CHARSET, 1250},
+    {FIRST_MAC_CHARSET, MAC_ROMAN}, {FIRST_MAC_CHARSET + 1, MAC_JAPANESE}, {FIRST_MAC_CHARSET + 2, MAC_KOREAN},
+    {FIRST_MAC_CHARSET + 3, MAC_CHINESE}, {FIRST_MAC_CHARSET + 4, MAC_TAIWANESE},
 };
 // clang-format on
 
@@ -135,6 +142,7 @@ private:
     // --- Tokens and groups ---------------------------------------------------------------------------------
 
     void take(const RtfToken& token) {
+        const bool is_first = std::exchange(is_group_new_, token.kind == RtfToken::Open);
         const bool is_brace = token.kind == RtfToken::Open || token.kind == RtfToken::Close;
         if (!is_brace && to_skip_ > 0) {
             to_skip_--;
@@ -146,8 +154,8 @@ private:
         }
         flush_bytes();
         to_skip_ = 0;
-        const bool is_optional =
-            std::exchange(after_star_, token.kind == RtfToken::Word && token.text == "*");
+        const bool is_optional = // A star elsewhere in a group says nothing.
+            std::exchange(after_star_, is_first && token.kind == RtfToken::Word && token.text == "*");
         if (token.kind == RtfToken::Open)
             outer_.push_back(group_);
         else if (token.kind == RtfToken::Close)
@@ -440,9 +448,10 @@ private:
 
     std::string bytes_;
     int32_t to_skip_ = 0;
+    bool is_group_new_ = false; // Nothing stands in it yet.
     bool after_star_ = false;
 
-    uint32_t code_page_ = shr_code_page();
+    uint32_t code_page_ = unnamed_code_page();
     int32_t default_font_ = 0;
     std::map<int32_t, Font> fonts_;
     std::vector<WsColor> colors_;

@@ -328,13 +328,14 @@ std::optional<ShrXmlElement> shr_xml_read_text(std::u16string_view text) {
     return read(ShrEncoding(ShrEncoding::UTF8).without_mark(shr_to_utf8(text)), "UTF-8");
 }
 
-std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view bytes, bool is_utf8) {
-    if (!parser() || !std::in_range<int>(bytes.size()))
+std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view page) {
+    if (!parser() || !std::in_range<int>(page.size()))
         return std::nullopt;
-    const int flags =
-        HTML_PARSE_NONET | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | (is_utf8 ? HTML_PARSE_IGNORE_ENC : 0);
-    const auto page = owned(parser()->htmlReadMemory(bytes.data(), static_cast<int>(bytes.size()), nullptr,
-                                                     is_utf8 ? "UTF-8" : nullptr, flags),
-                            parser()->xmlFreeDoc);
-    return page ? std::optional(tokens_of(parser()->xmlDocGetRootElement(page.get()))) : std::nullopt;
+    constexpr int ANY_DEPTH = XML_PARSE_HUGE; // Without it the parser stops where elements lie too deep.
+    constexpr int FLAGS =
+        HTML_PARSE_NONET | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | HTML_PARSE_IGNORE_ENC | ANY_DEPTH;
+    const auto document =
+        owned(parser()->htmlReadMemory(page.data(), static_cast<int>(page.size()), nullptr, "UTF-8", FLAGS),
+              parser()->xmlFreeDoc);
+    return document ? std::optional(tokens_of(parser()->xmlDocGetRootElement(document.get()))) : std::nullopt;
 }

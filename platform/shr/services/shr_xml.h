@@ -56,5 +56,5 @@ struct ShrHtmlToken {
     std::map<std::string, std::string> attributes = {};
 };
 
-// Unless the bytes are known to be UTF-8, the page itself says what they are.
-[[nodiscard]] std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view bytes, bool is_utf8);
+// The page must be sound UTF-8, whatever it says of its encoding.
+[[nodiscard]] std::optional<std::vector<ShrHtmlToken>> shr_html_read(std::string_view page);

@@ -174,11 +174,25 @@ void convert_ascii(std::basic_string_view<From>& text, std::basic_string<To>& ou
     text = {};
 }
 
+// Some have a name here, and no number.
+std::string name_of(uint32_t code_page) {
+    constexpr std::pair<uint32_t, const char*> NAMED[] = {
+        {951, "BIG5-HKSCS"},  {10000, "MACINTOSH"}, {10001, "CP932"},  {10002, "CP950"},
+        {10003, "CP949"},     {10008, "CP936"},     {20866, "KOI8-R"}, {21866, "KOI8-U"},
+        {51932, "EUC-JP-MS"}, {54936, "GB18030"}};
+    constexpr uint32_t ISO_8859 = 28590, LAST_ISO_8859 = ISO_8859 + 16; // Their own numbers are added.
+    const auto named = std::ranges::find(NAMED, code_page, &std::pair<uint32_t, const char*>::first);
+    if (named != std::end(NAMED))
+        return named->second;
+    return code_page > ISO_8859 && code_page <= LAST_ISO_8859
+               ? "ISO-8859-" + std::to_string(code_page - ISO_8859)
+               : "CP" + std::to_string(code_page);
+}
+
 class CodePage {
 public:
     explicit CodePage(uint32_t number) : number(number) {
-        constexpr uint32_t MACINTOSH = 10000; // It has a name here, and no number.
-        const std::string name = number == MACINTOSH ? "MACINTOSH" : "CP" + std::to_string(number);
+        const std::string name = name_of(number);
         to_wide_ = iconv_open("UTF-16LE", name.c_str());
         to_bytes_ = iconv_open(name.c_str(), "UTF-16LE");
         if (!known()) {
