@@ -47,6 +47,18 @@ std::u16string wide(std::string_view bytes) {
 
 // A drawing is made of records, whose heads are all alike.
 struct Record {
+    enum Kind : uint16_t {
+        IMAGES = 0xF001,
+        GROUP = 0xF003,
+        SHAPE = 0xF004,
+        ENTRY = 0xF007,
+        IDENTITY = 0xF00A,
+        PROPERTIES = 0xF00B,
+        JPEG = 0xF01D,
+        PNG = 0xF01E,
+        OTHER_JPEG = 0xF02A
+    };
+
     explicit Record(WsByteReader& reader)
         : variant(reader.u16() >> 4), kind(reader.u16()), content(reader.take_bytes(reader.u32())) {}
 
@@ -55,28 +67,16 @@ struct Record {
     std::string_view content;
 };
 
-enum RecordKind : uint16_t {
-    IMAGES = 0xF001,
-    DRAWING = 0xF002,
-    GROUP = 0xF003,
-    SHAPE = 0xF004,
-    ENTRY = 0xF007,
-    IDENTITY = 0xF00A,
-    PROPERTIES = 0xF00B,
-    JPEG = 0xF01D,
-    PNG = 0xF01E,
-    OTHER_JPEG = 0xF02A
-};
-
 // One behind another that tells of it, or by itself.
 std::string_view image_in(Record record) {
     constexpr size_t ENTRY_HEAD = 36, NAME_SIZE = 33;
     constexpr size_t DIGEST = 16; // An odd variant has two of them. One more byte precedes the file.
-    if (record.kind == ENTRY) {
+    if (record.kind == Record::ENTRY) {
         WsByteReader inner(from(record.content, ENTRY_HEAD + number(record.content, NAME_SIZE, 1)));
         record = Record(inner);
     }
-    const bool is_known = record.kind == JPEG || record.kind == PNG || record.kind == OTHER_JPEG;
+    const bool is_known =
+        record.kind == Record::JPEG || record.kind == Record::PNG || record.kind == Record::OTHER_JPEG;
     return is_known ? from(record.content, DIGEST * (1 + record.variant % 2) + 1) : std::string_view();
 }
 
@@ -107,12 +107,12 @@ std::vector<DrawnShape> shapes_in(std::string_view bytes) {
         const Record record(reader);
         if (reader.failed())
             break;
-        if (record.kind == GROUP || record.kind == SHAPE) {
+        if (record.kind == Record::GROUP || record.kind == Record::SHAPE) {
             inner.take(HEAD_SIZE);
             reader = inner;
-        } else if (record.kind == IDENTITY) {
+        } else if (record.kind == Record::IDENTITY) {
             shapes.push_back({number(record.content, 0, sizeof(uint32_t)), 0});
-        } else if (record.kind == PROPERTIES && !shapes.empty()) {
+        } else if (record.kind == Record::PROPERTIES && !shapes.empty()) {
             shapes.back().image = image_number(record);
         }
     }
@@ -128,7 +128,7 @@ std::map<uint32_t, std::vector<DrawnShape>> placed_shapes(std::string_view drawi
         WsByteReader parts(Record(reader).content);
         while (!parts.remaining().empty()) {
             const Record part(parts);
-            WsByteReader members(part.kind == GROUP ? part.content : std::string_view());
+            WsByteReader members(part.kind == Record::GROUP ? part.content : std::string_view());
             while (!members.remaining().empty()) {
                 const std::string_view rest(reinterpret_cast<const char*>(members.remaining().data()),
                                             members.remaining().size());
@@ -333,7 +333,7 @@ std::string_view DocFile::stored_image(size_t number_of_image) const {
     WsByteReader parts(Record(reader).content);
     while (!parts.remaining().empty()) {
         const Record list(parts);
-        WsByteReader images(list.kind == IMAGES ? list.content : std::string_view());
+        WsByteReader images(list.kind == Record::IMAGES ? list.content : std::string_view());
         for (size_t index = 1; !images.remaining().empty(); index++) {
             const Record image(images);
             if (index != number_of_image)

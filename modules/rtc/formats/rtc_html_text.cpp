@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t EUC_JP = 51932;
 
 // Programs use the names of some encodings for a code page that has more letters.
-constexpr std::pair<std::string_view, uint32_t> CODE_PAGES[] = {
+constexpr std::pair<std::string_view, uint32_t> PAGE_ENCODINGS[] = {
     {"shift_jis", 932},     {"shift-jis", 932},      {"sjis", 932},
     {"x-sjis", 932},        {"windows-31j", 932},    {"ms_kanji", 932},
     {"euc-jp", EUC_JP},     {"x-euc-jp", EUC_JP},    {"gb2312", 54936},
@@ -33,8 +33,8 @@ constexpr std::pair<std::string_view, uint32_t> NUMBERED[] = {
 
 // Nothing comes of a name that nobody knows.
 std::optional<uint32_t> code_page_of(std::string_view name) {
-    const auto known = std::ranges::find(CODE_PAGES, name, &std::pair<std::string_view, uint32_t>::first);
-    if (known != std::end(CODE_PAGES))
+    const auto known = std::ranges::find(PAGE_ENCODINGS, name, &std::pair<std::string_view, uint32_t>::first);
+    if (known != std::end(PAGE_ENCODINGS))
         return known->second;
     for (const auto& [start, base] : NUMBERED) {
         uint32_t number = 0;
