@@ -48,7 +48,7 @@ UisDivision uis_divide(const WsRect& client, std::span<const UisPlace> panes) {
 }
 
 WsRect uis_onto_screen(const WsRect& rect) {
-    const WsRect screen = ws_work_area();
+    const WsRect screen = ws_work_area_at(rect);
     const WsSize size = {std::min(std::max(rect.width(), LEAST_FLOATING.width), screen.width()),
                          std::min(std::max(rect.height(), LEAST_FLOATING.height), screen.height())};
     return WsRect::at({std::clamp(rect.left, screen.left, screen.right - size.width),

@@ -66,6 +66,13 @@ struct WsRect {
         return at({left + (width() - inner.width) / 2, top + (height() - inner.height) / 2}, inner);
     }
 
+    // The same size as near as possible within the area, or at its upper left corner if it is larger.
+    constexpr WsRect moved_into(const WsRect& area) const {
+        return at({std::max(std::min(left, area.right - width()), area.left),
+                   std::max(std::min(top, area.bottom - height()), area.top)},
+                  size());
+    }
+
     // The result is all zero when the two have nothing in common.
     constexpr WsRect intersected(const WsRect& other) const {
         const WsRect common = {std::max(left, other.left), std::max(top, other.top),

@@ -1,7 +1,7 @@
 // The screen on which windows are drawn, and the fixed sizes of their parts in pixels.
 #pragma once
 
-#include "ws/ws_geometry.h"
+#include "ws/ws_message.h"
 
 // Pixels per inch, on every screen. Dense ones show a pixel as several dots (draw/ws_scale.h).
 constexpr int32_t WS_DENSITY_ACROSS = 96;
@@ -30,7 +30,13 @@ constexpr uint32_t WS_DOUBLE_CLICK_MS = 500;
 
 // Asking for a size opens the display, if there is one.
 WsSize ws_screen_size();
-WsRect ws_work_area(); // what the desktop's own bars leave free
+
+// What the desktop's own bars leave free of one monitor. It is the one on which most of the window lies, also
+// a control; or for 0 the one with the pointer. What lies on no monitor has the nearest. Whoever places a
+// thing names what it belongs to: for a dialog its owner, and for what pops up the place beside which it
+// does.
+WsRect ws_work_area(WsWindow near);
+WsRect ws_work_area_at(const WsRect& place);
 
 // Whether anybody can answer a question: there is a display, or a test stands in for the user. When `DISPLAY`
 // is empty, asking loads nothing.

@@ -45,8 +45,9 @@ public:
     // The user chooses another density. Pictures are then of so many dots; all points stay in pixels.
     void set_density(int32_t dots_per_inch);
 
-    void turn_screen();            // from landscape to portrait, or back
-    void show_bar(int32_t height); // The desktop keeps the screen's upper edge for itself.
+    void turn_screen();                              // from landscape to portrait, or back
+    void show_bar(int32_t height);                   // The desktop keeps the screen's upper edge for itself.
+    void set_monitors(std::vector<WsRect> monitors); // They show these parts of the screen.
 
     // --- Output --------------------------------------------------------------------------------------------
 

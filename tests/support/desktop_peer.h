@@ -34,6 +34,18 @@ public:
         return next(ClientMessage).xclient.data.l[1] & 1;
     }
 
+    // Sends the window at a point a key that no keyboard has. Only input methods mean something by it.
+    void send_no_key(int32_t x, int32_t y) {
+        XEvent event = {};
+        event.xkey.type = KeyPress;
+        event.xkey.root = DefaultRootWindow(display);
+        int inner_x, inner_y;
+        XTranslateCoordinates(display, event.xkey.root, event.xkey.root, x, y, &inner_x, &inner_y,
+                              &event.xkey.window);
+        XSendEvent(display, event.xkey.window, False, KeyPressMask, &event);
+        XSync(display, False);
+    }
+
     void manage_clipboard() {
         XSetSelectionOwner(display, atom("CLIPBOARD_MANAGER"), window, CurrentTime);
         XSync(display, False);

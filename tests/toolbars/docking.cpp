@@ -149,7 +149,7 @@ TEST_F(Docking, ADamagedLayoutIsRefusedAndALargeOneIsCut) {
     ASSERT_EQ(client->groups().size(), 4u);
     for (const UisGroupRef& group : client->groups()) {
         const WsRect rect = ws_window_rect(group->window());
-        EXPECT_TRUE((group->floats() ? ws_work_area() : ws_client_screen_rect(frame)).contains(rect));
+        EXPECT_TRUE((group->floats() ? ws_work_area(frame) : ws_client_screen_rect(frame)).contains(rect));
         EXPECT_GE(rect.width(), UIS_LEAST_SIZE);
         EXPECT_EQ(ws_window_at(ws_window_rect(group->front()->window).center()), group->front()->window);
     }

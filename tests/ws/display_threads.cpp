@@ -86,7 +86,9 @@ private:
         note("minimized ", window, " ", minimized);
     }
     void close_requested(WsWindow window) override { note("close ", window); }
-    void work_area_changed(const WsRect& before) override { note("area was ", before.top, " from the top"); }
+    void work_areas_changed(const std::vector<WsRect>& before) override {
+        note("area was ", before.front().top, " from the top");
+    }
     bool takes_files(WsWindow, WsPoint at) override { return at.x < 200; }
     void files_dropped(WsWindow window, WsPoint at, std::vector<std::u16string> paths) override {
         std::string all;
@@ -128,7 +130,7 @@ protected:
 
 TEST_F(Display, ShowsPicturesAndRepaintsThemUnasked) {
     EXPECT_TRUE(display->screen_size() == VirtualDesktop::SIZE);
-    EXPECT_TRUE(display->work_area() == WsRect::of(VirtualDesktop::SIZE));
+    EXPECT_TRUE(display->work_areas() == std::vector{WsRect::of(VirtualDesktop::SIZE)});
     WsSurface picture({200, 100}, ws_pixel(BLUE));
     display->present(FIRST, picture, {10, 20, 30, 40});
     EXPECT_TRUE(shows({129, 139}, BLUE));
@@ -182,8 +184,19 @@ TEST_F(Display, TellsOfTheDesktopsBars) {
         desktop.shell("xprop -root -f _NET_WORKAREA 32c -set _NET_WORKAREA 0," + std::to_string(bar) +
                       ",300,200");
         events.until("area was " + std::to_string(30 - bar) + " from the top");
-        EXPECT_EQ(display->work_area(), WsRect::at({0, bar}, {300, 200}));
+        EXPECT_EQ(display->work_areas(), (std::vector{WsRect::at({0, bar}, {300, 200})}));
     }
+}
+
+TEST_F(Display, TellsOfEachMonitor) {
+    const std::vector<WsRect> whole = display->work_areas();
+    desktop.shell("xprop -root -f _NET_WORKAREA 32c -set _NET_WORKAREA 0,20,1024,748");
+    events.until("area was 0 from the top");
+    desktop.shell("xrandr --setmonitor left 400/100x600/150+0+0 screen");
+    desktop.shell("xrandr --setmonitor right 600/150x700/175+424+68 none");
+    EXPECT_TRUE(eventually([&] {
+        return display->work_areas() == std::vector<WsRect>{{0, 20, 400, 600}, {424, 68, 1024, 768}};
+    }));
 }
 
 TEST_F(Display, KeysBringTheirNumbersAndText) {
@@ -192,6 +205,12 @@ TEST_F(Display, KeysBringTheirNumbersAndText) {
     EXPECT_EQ(events.until("up 121", "key"),
               "key 65 'a'; key 'é'; key '漢'; key 'ô'; key 16 ''; key 9 '' shift; key 17 ''; key 67 '' ctrl; "
               "key 18 ''; key 70 'f' alt; key 16 ''; key 49 '!' shift; key 33 ''; key 13 ''; key 121 ''; ");
+}
+
+TEST_F(Display, AnotherProgramsKeyWithoutACodeIsNoText) {
+    DesktopPeer().send_no_key(150, 160);
+    desktop.press("a F10");
+    EXPECT_EQ(events.until("up 121", "key"), "key 65 'a'; key 121 ''; ");
 }
 
 TEST_F(Display, AnAccentDoesntWaitForALetterElsewhere) {

@@ -212,7 +212,7 @@ TEST_F(Menus, TheMouseOpensSubmenusLateAndChoosesOnRelease) {
 }
 
 TEST_F(Menus, APopupStaysOnTheScreenAndIgnoresTheReleaseThatOpenedIt) {
-    const WsRect screen = ws_work_area();
+    const WsRect screen = ws_work_area(0);
     meanwhile([&] {
         EXPECT_TRUE(screen.contains(ws_menu_item_rect(form(), file, 4)));
         mouse_up(WsButton::Right);

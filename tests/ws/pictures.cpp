@@ -114,6 +114,19 @@ TEST(Pictures, StandAsTheCameraWasHeld) {
     EXPECT_EQ(load(jpeg_file(2, CAMERA_STOOD))->image().size(), (WsSize{1, 2}));
 }
 
+TEST(Pictures, OfManyPixelsAreSmallerForTheScreenUntilTheyAreDrawnLarge) {
+    WsSurface photograph({2600, 100}, ws_pixel(RED));
+    photograph.fill({0, 0, 1, 100}, ws_pixel(ws_rgb(0, 0, 255)));
+    const std::string bytes = ws_encode_png(photograph);
+    const auto picture = WsPicture::for_screen(ws_bytes_of(bytes));
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->own_size(), photograph.size());
+    EXPECT_EQ(picture->image().size(), (WsSize{1300, 50}));
+    EXPECT_TRUE(picture->image().redrawn({260, 10}).empty());
+    EXPECT_EQ(picture->image().redrawn(photograph.size()), photograph);
+    EXPECT_EQ(load(bytes)->image(), photograph);
+}
+
 TEST(Pictures, OfOtherKindsOrHugeSizesAreRefused) {
     EXPECT_FALSE(load("<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"));
     EXPECT_FALSE(load(bitmap_file(bitmap_header(30000, 30000, 8, 1, 1) + words({0}), "\0\1"s)));

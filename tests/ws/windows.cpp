@@ -40,14 +40,14 @@ TEST_F(Windows, OpenInTheirOrder) {
 }
 
 TEST_F(Windows, FollowTheScreenWhenTheUserTurnsIt) {
-    const WsRect landscape = ws_work_area(), right = WsRect::at({1100, 10}, {100, 100});
+    const WsRect landscape = ws_work_area(0), right = WsRect::at({1100, 10}, {100, 100});
     const WsWindow whole = create(WS_OVERLAPPEDWINDOW, 0, right), within = create(WS_POPUP, 0, right),
                    beyond = create(WS_POPUP, 0, right.moved({500, 0}));
     ws_show_window(whole, SW_MAXIMIZE);
     door.turn_screen();
     settle();
-    EXPECT_EQ(ws_work_area().width(), landscape.height());
-    EXPECT_EQ(ws_window_rect(whole), ws_work_area());
+    EXPECT_EQ(ws_work_area(0).width(), landscape.height());
+    EXPECT_EQ(ws_window_rect(whole), ws_work_area(0));
     EXPECT_EQ(ws_window_rect(within), WsRect::at({924, 10}, {100, 100}));
     EXPECT_EQ(ws_window_rect(beyond), right.moved({500, 0}));
     door.turn_screen();
@@ -55,6 +55,46 @@ TEST_F(Windows, FollowTheScreenWhenTheUserTurnsIt) {
     EXPECT_EQ(ws_window_rect(whole), landscape);
     ws_show_window(whole, SW_RESTORE);
     EXPECT_EQ(ws_window_rect(whole), right);
+}
+
+TEST_F(Windows, BelongToOneOfSeveralMonitors) {
+    const WsRect left = {0, 0, 600, 500}, right = {700, 100, 1280, 1000};
+    door.set_monitors({left, right});
+    const struct {
+        WsRect place, area;
+    } rows[] = {
+        {{10, 10, 100, 100}, left},        {{710, 110, 800, 200}, right},
+        {{500, 200, 720, 300}, left},      {{580, 200, 900, 300}, right}, // They lie on both.
+        {{610, 200, 640, 300}, left},      {{660, 200, 690, 300}, right}, // They lie between them.
+        {{100, 700, 200, 900}, left},      {{500, 900, 690, 950}, right}, // or below one,
+        {{5000, 0, 5100, 100}, right},                                    // or far away.
+        {WsRect::at({599, 10}, {}), left}, {WsRect::at({700, 100}, {}), right},
+    };
+    for (const auto& [place, area] : rows) {
+        EXPECT_EQ(ws_work_area_at(place), area) << place.left;
+        EXPECT_EQ(ws_work_area(create(WS_POPUP, 0, place)), area) << place.left;
+    }
+
+    const WsWindow owner = create(WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, WsRect::at({680, 700}, {300, 200}));
+    const WsWindow owned = create(WS_POPUP | WS_VISIBLE, owner), alone = create(WS_POPUP | WS_VISIBLE);
+    ws_center_window(owned);
+    ws_center_window(alone);
+    EXPECT_EQ(ws_window_rect(owned), right.centered({200, 100}));
+    EXPECT_EQ(ws_window_rect(alone), left.centered({200, 100}));
+    ws_show_window(owner, SW_MINIMIZE);
+    EXPECT_EQ(ws_work_area(owner), right);
+    door.move_pointer({750, 150});
+    settle();
+    EXPECT_EQ(ws_work_area(0), right);
+    ws_show_window(owner, SW_MAXIMIZE);
+    EXPECT_EQ(ws_window_rect(owner), right);
+
+    const WsWindow across = create(WS_POPUP | WS_VISIBLE, 0, {500, 200, 800, 300});
+    door.set_monitors({left});
+    settle();
+    EXPECT_EQ(ws_window_rect(owner), left);
+    EXPECT_EQ(ws_window_rect(owned), right.centered({200, 100}).moved_into(left));
+    EXPECT_EQ(ws_window_rect(across), (WsRect{500, 200, 800, 300}));
 }
 
 TEST_F(Windows, OnlyAKiosksWindowCoversTheDesktopsBar) {
@@ -70,8 +110,8 @@ TEST_F(Windows, OnlyAKiosksWindowCoversTheDesktopsBar) {
     door.turn_screen();
     settle();
     EXPECT_EQ(ws_window_rect(kiosk), WsRect::of(ws_screen_size()));
-    EXPECT_EQ(ws_window_rect(framed), ws_work_area());
-    EXPECT_EQ(ws_work_area().top, 30);
+    EXPECT_EQ(ws_window_rect(framed), ws_work_area(0));
+    EXPECT_EQ(ws_work_area(0).top, 30);
 }
 
 TEST_F(Windows, MoveResizeAndMinimizeInTheirOrder) {
@@ -89,7 +129,7 @@ TEST_F(Windows, MoveResizeAndMinimizeInTheirOrder) {
     EXPECT_EQ(log_of_move(grown), "w:70 w:71 w:5 w:20 w:15");
 
     ws_show_window(window, SW_MAXIMIZE);
-    EXPECT_EQ(ws_window_rect(window), ws_work_area());
+    EXPECT_EQ(ws_window_rect(window), ws_work_area(0));
     log();
     uintptr_t kind = 0;
     handler = [&](const WsMessage& message) {
@@ -208,7 +248,7 @@ TEST_F(Windows, KeepTheirRank) {
 TEST_F(Windows, OpenAsTheirStyleSaysAndHonourLimits) {
     const WsWindow window = create(WS_OVERLAPPEDWINDOW | WS_MAXIMIZE);
     ws_show_window(window, SW_SHOWNORMAL);
-    EXPECT_EQ(ws_window_rect(window), ws_work_area());
+    EXPECT_EQ(ws_window_rect(window), ws_work_area(0));
     ws_show_window(window, SW_SHOWNORMAL);
     EXPECT_EQ(ws_window_rect(window), (WsRect{10, 10, 210, 110}));
 

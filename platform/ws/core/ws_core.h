@@ -66,9 +66,9 @@ bool ws_awaits_other_focus(WsWindow window); // The desktop will give it to a la
 void ws_give_way(); // The thread's active window is so no longer, unless the foreground is still the
                     // thread's.
 
-// The work area has changed: a maximised window fills the new one, and a window that lay within the old one
-// moves as far as it has to.
-void ws_follow_work_area(WsWindow window, const WsRect& before);
+// The monitors' work areas have changed: a maximised window fills the new one, and a window moves as far as
+// it has to if it lay within one of the old ones, or if nothing of it would be seen any more.
+void ws_follow_work_areas(WsWindow window, const std::vector<WsRect>& before);
 
 // A window that is hidden, minimised or ending gives up capture, focus and activation.
 void ws_withdraw(WsWindow window);

@@ -17,7 +17,8 @@ WsRect placed(const WsCreation& creation) {
     const size_t others = std::ranges::count_if(ws_children(child ? creation.parent : 0),
                                                 [](WsWindow other) { return ws_style(other) & WS_VISIBLE; });
     const int32_t offset = static_cast<int32_t>(others % STEPS) * STEP;
-    const WsPoint first = child ? WsPoint{} : ws_work_area().origin() + WsPoint{STEP, STEP};
+    const WsWindow near = ws_is_visible(creation.parent) ? creation.parent : 0;
+    const WsPoint first = child ? WsPoint{} : ws_work_area(near).origin() + WsPoint{STEP, STEP};
     return WsRect::at(first + WsPoint{offset, offset}, rect.size());
 }
 

@@ -150,7 +150,7 @@ WsMinMax ws_min_max(WsWindow window) {
     const bool fills_screen = !(style & WS_MAXIMIZEBOX) && (style & WS_CAPTION) != WS_CAPTION;
     const WsRect room = style & WS_CHILD ? ws_client_rect(ws_parent(window))
                         : fills_screen   ? WsRect::of(ws_screen_size()) // It covers the desktop's own bars.
-                                         : ws_work_area();
+                                         : ws_work_area(window);
     WsSize least = ws_frame_round({}, style & ~(WS_HSCROLL | WS_VSCROLL), 0).size();
     if ((style & WS_CAPTION) == WS_CAPTION && style & WS_SYSMENU)
         least.width = NARROWEST_CAPTION;
@@ -371,8 +371,8 @@ bool ws_frame_changed(WsWindow window) {
 bool ws_center_window(WsWindow window) {
     if (!ws_is_window(window))
         return false;
-    const WsRect room = ws_style(window) & WS_CHILD ? ws_client_rect(ws_parent(window)) : ws_work_area();
-    const WsRect middle = room.centered(ws_rect_in_parent(window).size());
-    const WsPoint origin = {std::max(middle.left, room.left), std::max(middle.top, room.top)};
-    return ws_move_window(window, WsRect::at(origin, middle.size()));
+    const WsWindow owner = ws_owner(window);
+    const WsRect room = ws_style(window) & WS_CHILD ? ws_client_rect(ws_parent(window))
+                                                    : ws_work_area(ws_is_visible(owner) ? owner : window);
+    return ws_move_window(window, room.centered(ws_rect_in_parent(window).size()).moved_into(room));
 }

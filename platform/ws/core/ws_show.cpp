@@ -112,20 +112,27 @@ bool ws_show_window(WsWindow window, uint32_t command) {
     return was_visible;
 }
 
-void ws_follow_work_area(WsWindow window, const WsRect& before) {
+void ws_follow_work_areas(WsWindow window, const std::vector<WsRect>& before) {
     const WsSizeState state = ws_with(window, &Record::size_state);
-    WsRect place = ws_window_rect(window);
+    const WsRect present = ws_window_rect(window);
+    WsRect place = present;
     if (state == Maximized) {
         const WsMinMax limits = ws_min_max(window);
         place = WsRect::at(limits.max_position, limits.max_size);
-    } else if (state == Normal && before.contains(place)) {
-        const WsRect area = ws_work_area();
-        place = WsRect::at({std::max(std::min(place.left, area.right - place.width()), area.left),
-                            std::max(std::min(place.top, area.bottom - place.height()), area.top)},
-                           place.size());
+    } else if (state == Normal) {
+        const WsRect area = ws_work_area(window);
+        const auto was_whole = [&](const WsRect& each) {
+            return each.contains(present);
+        };
+        const auto was_in_sight = [&](const WsRect& each) {
+            return each.intersects(present);
+        };
+        if (std::ranges::any_of(before, was_whole) ||
+            (std::ranges::any_of(before, was_in_sight) && !area.intersects(present)))
+            place = present.moved_into(area);
     }
-    if (place != ws_window_rect(window))
-        ws_set_window_pos(window, 0, place, SWP_NOZORDER | SWP_NOACTIVATE);
+    if (place != present)
+        ws_move_window(window, place);
 }
 
 bool ws_is_visible(WsWindow window) {

@@ -70,15 +70,17 @@ WsDialog::~WsDialog() {
     ws_destroy_window(window_);
 }
 
+WsRect WsDialog::room_near(WsWindow owner) {
+    return ws_work_area(ws_is_visible(owner) ? owner : 0);
+}
+
 bool WsDialog::create(WsWindow owner, std::u16string_view caption, WsSize client, uint32_t ex_style) {
     owner = ws_top_level(owner);
-    const WsRect screen = ws_work_area();
-    const WsRect below = ws_is_visible(owner) && !ws_is_minimized(owner) ? ws_window_rect(owner) : screen;
-    const WsRect middle = below.centered(ws_frame_round(WsRect::of(client), DIALOG_STYLE, ex_style).size());
-    const WsPoint corner = {std::max(screen.left, std::min(middle.left, screen.right - middle.width())),
-                            std::max(screen.top, std::min(middle.top, screen.bottom - middle.height()))};
+    const WsRect room = room_near(owner);
+    const WsRect below = ws_is_visible(owner) && !ws_is_minimized(owner) ? ws_window_rect(owner) : room;
+    const WsSize size = ws_frame_round(WsRect::of(client), DIALOG_STYLE, ex_style).size();
     window_ = ws_create_window({WS_DIALOG_CLASS, std::u16string(caption), nullptr, DIALOG_STYLE, ex_style,
-                                WsRect::at(corner, middle.size()), owner});
+                                below.centered(size).moved_into(room), owner});
     return ws_set_user_data(window_, reinterpret_cast<uintptr_t>(this));
 }
 

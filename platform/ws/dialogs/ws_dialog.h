@@ -33,7 +33,9 @@ public:
     virtual ~WsDialog();
 
 protected:
-    // Makes the window, still hidden, over the middle of its owner or of the screen.
+    static WsRect room_near(WsWindow owner); // on the monitor where a dialog of that owner, or of none, opens
+
+    // Makes the window, still hidden, over the middle of its owner or of the monitor.
     bool create(WsWindow owner, std::u16string_view caption, WsSize client, uint32_t ex_style = 0);
 
     // Tab follows the order in which controls are added. The first button with BS_DEFPUSHBUTTON is the

@@ -8,7 +8,6 @@
 #include "ws/draw/ws_icon.h"
 #include "ws/ws_clipboard.h"
 #include "ws/ws_menu.h"
-#include "ws/ws_screen.h"
 
 #include <cstdio>
 
@@ -52,7 +51,7 @@ public:
     MessageBox(std::u16string_view text, uint32_t style) : text_(text), style_(style) {}
 
     std::optional<uint16_t> ask(WsWindow owner, std::u16string_view caption) {
-        const WsSize size = lay_out(caption);
+        const WsSize size = lay_out(caption, room_near(owner).size());
         if (!create(owner, caption, size, style_ & MB_SYSTEMMODAL ? WS_EX_TOPMOST : 0))
             return std::nullopt;
         WsPoint corner = {size.width - BUTTON_MARGIN - buttons_width(), paper_.bottom + BUTTON_MARGIN};
@@ -91,9 +90,9 @@ private:
         return style_ & MB_RTLREADING ? bits | DT_RTLREADING : bits;
     }
 
-    // A long text gets wider lines, and what even then would push the buttons off the screen is cut.
-    WsSize lay_out(std::u16string_view caption) {
-        const WsSize most = {ws_work_area().width() * 3 / 4, ws_work_area().height() * 3 / 4};
+    // A long text gets wider lines, and what even then would push the buttons off the monitor is cut.
+    WsSize lay_out(std::u16string_view caption, WsSize room) {
+        const WsSize most = {room.width * 3 / 4, room.height * 3 / 4};
         WsSize text = ws_measure_text(0, text_, format(), READABLE_WIDTH);
         if (text.height > most.height / 2)
             text = ws_measure_text(0, text_, format(), most.width);

@@ -1,6 +1,7 @@
 #include "ws/display/x_connection.h"
 
 #include <X11/Xresource.h>
+#include <X11/extensions/Xrandr.h>
 #include <algorithm>
 #include <clocale>
 #include <langinfo.h>
@@ -10,6 +11,7 @@
 namespace {
 
 constexpr int TRUE_COLOR_DEPTH = 24;
+constexpr int NO_EVENT = -1;
 constexpr long MOST_PROPERTY_WORDS = 64 << 20;
 
 struct Property {
@@ -52,6 +54,17 @@ std::optional<XVisualInfo> choose_visual(Display* display) {
     return best != visuals.end() ? std::optional(*best) : std::nullopt;
 }
 
+// The type of the event that tells of the monitors, which only newer servers know.
+int watch_monitors(Display* display) {
+    constexpr int MAJOR = 1, MINOR = 5;
+    int first_event = 0, first_error = 0, major = 0, minor = 0;
+    if (!XRRQueryExtension(display, &first_event, &first_error) ||
+        !XRRQueryVersion(display, &major, &minor) || std::pair(major, minor) < std::pair(MAJOR, MINOR))
+        return NO_EVENT;
+    XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
+    return first_event + RRScreenChangeNotify;
+}
+
 // An input method is only reached in a locale that it serves, and Xlib drops the characters that the locale
 // lacks. The other categories stay, since the engine's numbers must not follow the user's language.
 void choose_locale() {
@@ -79,7 +92,8 @@ std::unique_ptr<XConnection> XConnection::open() {
 // windows go when they like.
 XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
     : display(opened), root(DefaultRootWindow(opened)), visual(true_color),
-      colors(XCreateColormap(opened, root, true_color.visual, AllocNone)) {
+      colors(XCreateColormap(opened, root, true_color.visual, AllocNone)),
+      monitors_changed(watch_monitors(opened)) {
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](Display*) { return 0; });
     XSetIOErrorExitHandler(
@@ -138,6 +152,18 @@ std::string XConnection::resource(const char* name, const char* class_name) {
 
 bool XConnection::manager_offers(const char* request) {
     return std::ranges::count(numbers(root, "_NET_SUPPORTED"), atom(request)) > 0;
+}
+
+std::vector<WsRect> XConnection::monitors() {
+    int count = 0;
+    const Owned<XRRMonitorInfo, XRRFreeMonitors> found(
+        monitors_changed == NO_EVENT ? nullptr : XRRGetMonitors(display, root, True, &count));
+    std::vector<WsRect> rects;
+    for (const XRRMonitorInfo& monitor : std::span(found.get(), found ? count : 0)) {
+        if (monitor.width > 0 && monitor.height > 0)
+            rects.push_back(WsRect::at({monitor.x, monitor.y}, {monitor.width, monitor.height}));
+    }
+    return rects;
 }
 
 XEvent XConnection::message(Window about, const char* type, std::initializer_list<unsigned long> items) {

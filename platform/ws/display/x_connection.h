@@ -51,6 +51,11 @@ public:
     };
     Bytes take_bytes(Window window, Atom property); // The property is deleted.
 
+    // Where each lies on the screen; none when the server can't tell. The root window gets an event of that
+    // type when they change.
+    std::vector<WsRect> monitors();
+    const int monitors_changed;
+
     // A message of up to five items, to another program's window.
     void send_message(Window to, const char* type, std::initializer_list<unsigned long> items);
 

@@ -52,10 +52,10 @@ public:
             thread.join();
     }
 
-    WsScale scale() override { return known_facts().scale; }
-    WsSize screen_size() override { return known_facts().screen; }
-    WsRect work_area() override { return known_facts().work_area; }
-    bool can_minimize() override { return known_facts().has_manager; }
+    WsScale scale() override { return known(&XFacts::scale); }
+    WsSize screen_size() override { return known(&XFacts::screen); }
+    std::vector<WsRect> work_areas() override { return known(&XFacts::work_areas); }
+    bool can_minimize() override { return known(&XFacts::has_manager); }
 
     void show(WsWindow window, const WsDisplayWindow& state) override {
         post([=](XSession& session) { session.show(window, state); });
@@ -74,8 +74,13 @@ public:
         eventfd_write(wake, 1);
     }
 
+    // A change that still waits gives way to the next.
     void set_cursor(const WsCursorShape& shape) override {
-        post([=](XSession& session) { session.set_cursor(shape); });
+        std::unique_lock lock(mutex);
+        const bool waits = std::exchange(next_cursor, shape).has_value();
+        lock.unlock();
+        if (!waits)
+            post([this](XSession& session) { session.set_cursor(take_cursor()); });
     }
     std::optional<WsPoint> pointer_position() override {
         return ask<std::optional<WsPoint>>(
@@ -88,7 +93,7 @@ public:
         post([=](XSession& session) { session.mouse.hold(held); });
     }
     bool begin_drag(WsWindow window, WsHit part, WsPoint pointer) override {
-        if (!known_facts().manager_drags)
+        if (!known(&XFacts::manager_drags))
             return false;
         post([](XSession& session) { session.mouse.let_go(); });
         post_for(window, [=](XTopWindow& top) { top.begin_drag(part, pointer); });
@@ -165,9 +170,10 @@ private:
         });
     }
 
-    XFacts known_facts() {
+    template <class Fact>
+    Fact known(Fact XFacts::*fact) {
         const std::lock_guard lock(mutex);
-        return facts;
+        return facts.*fact;
     }
 
     // Nobody will answer what has been asked. False when the end was asked for.
@@ -186,6 +192,11 @@ private:
         return !closed;
     }
 
+    WsCursorShape take_cursor() {
+        const std::lock_guard lock(mutex);
+        return std::exchange(next_cursor, std::nullopt).value_or(WsCursorShape());
+    }
+
     XFacts publish(const XFacts& latest) {
         const std::lock_guard lock(mutex);
         return std::exchange(facts, latest);
@@ -199,8 +210,8 @@ private:
                 command(session);
         }
         session.work();
-        if (const XFacts before = publish(session.facts()); before.work_area != session.facts().work_area)
-            layer.work_area_changed(before.work_area);
+        if (const XFacts before = publish(session.facts()); before.work_areas != session.facts().work_areas)
+            layer.work_areas_changed(before.work_areas);
         return goes_on && !session.x.lost;
     }
 
@@ -216,8 +227,9 @@ private:
 
     XPictures pictures;
     const int wake;   // Writing to it ends the display thread's wait.
-    std::mutex mutex; // It guards the next three, and no other lock is taken while it is held.
+    std::mutex mutex; // It guards the next four, and no other lock is taken while it is held.
     std::vector<Command> commands;
+    std::optional<WsCursorShape> next_cursor;
     bool closed = false;
     XFacts facts;
     std::thread thread;

@@ -106,19 +106,23 @@ bool XMouse::change_cursor(const WsCursorShape& wanted) {
         current != None)
         return false;
     shape = wanted;
-    if (current != None)
-        XFreeCursor(x.display, current);
+    if (drawn != None)
+        XFreeCursor(x.display, std::exchange(drawn, None));
     current = load_cursor();
     if (grabbed)
         XChangeActivePointerGrab(x.display, X_POINTER_EVENTS, current, CurrentTime);
     return true;
 }
 
-Cursor XMouse::load_cursor() const {
+Cursor XMouse::load_cursor() {
     const StockCursor* stock = std::ranges::find(STOCK_CURSORS, shape.stock, &StockCursor::id);
     if (stock != std::end(STOCK_CURSORS)) {
-        const Cursor themed = XcursorLibraryLoadCursor(x.display, stock->name);
-        return themed != None ? themed : XCreateFontCursor(x.display, stock->glyph);
+        Cursor& kept = stock_cursors[stock->id];
+        if (kept == None)
+            kept = XcursorLibraryLoadCursor(x.display, stock->name);
+        if (kept == None)
+            kept = XCreateFontCursor(x.display, stock->glyph);
+        return kept;
     }
     // A shape without an image is no cursor at all.
     const WsSurface blank({1, 1}, WS_CLEAR_PIXEL);
@@ -130,5 +134,5 @@ Cursor XMouse::load_cursor() const {
     image->xhot = shape.hot_spot.x;
     image->yhot = shape.hot_spot.y;
     std::ranges::copy(pixels.pixels(), image->pixels);
-    return XcursorImageLoadCursor(x.display, image.get());
+    return drawn = XcursorImageLoadCursor(x.display, image.get());
 }

@@ -31,14 +31,16 @@ public:
     bool change_cursor(const WsCursorShape& wanted); // false when it has that shape already
 
 private:
-    Cursor load_cursor() const;
+    Cursor load_cursor();
     void handle_button(const XButtonEvent& event, WsWindow window);
 
     XConnection& x;
     WsDisplayEvents& layer;
     WsCursorShape shape;
     Cursor current = None;
-    bool holding = false; // as the layer wants it
-    bool grabbed = false; // as the server has it
+    std::map<uint32_t, Cursor> stock_cursors; // Loading one takes a while, so they stay.
+    Cursor drawn = None;                      // the present one, if it has an image of its own
+    bool holding = false;                     // as the layer wants it
+    bool grabbed = false;                     // as the server has it
     bool has_left = false;
 };

@@ -164,6 +164,10 @@ void XSession::handle_root_event(const XEvent& event) {
         if (event.xproperty.atom == XA_RESOURCE_MANAGER || event.xproperty.atom == x.atom("_NET_WORKAREA") ||
             event.xproperty.atom == x.atom("_NET_SUPPORTED"))
             learn_facts();
+        break;
+    default:
+        if (event.type == x.monitors_changed)
+            learn_facts();
     }
 }
 
@@ -177,9 +181,16 @@ void XSession::learn_facts() {
         return index < area.size() ? static_cast<int16_t>(area[index]) : 0;
     };
     const WsRect free = WsRect::at({number(0), number(1)}, {number(2), number(3)}).intersected(screen);
+    std::vector<WsRect> monitors = x.monitors();
+    if (monitors.empty())
+        monitors.push_back(screen);
+    for (WsRect& monitor : monitors) { // Some desktops tell only of the first.
+        if (const WsRect free_part = monitor.intersected(free); !free_part.empty())
+            monitor = free_part;
+    }
     const bool has_manager = root.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
-    known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")), screen.size(), free.empty() ? screen : free,
-             has_manager, x.manager_offers("_NET_WM_MOVERESIZE")};
+    known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")), screen.size(), std::move(monitors), has_manager,
+             x.manager_offers("_NET_WM_MOVERESIZE")};
     if (!has_manager)
         XInstallColormap(x.display, x.colors); // Nobody else does it then.
 }

@@ -12,7 +12,7 @@
 struct XFacts {
     WsScale scale;
     WsSize screen;
-    WsRect work_area;
+    std::vector<WsRect> work_areas;
     bool has_manager = false;
     bool manager_drags = false;
 };

@@ -8,6 +8,7 @@
 #include "ws/draw/readers/ws_readers.h"
 #include "ws/draw/ws_canvas.h"
 #include "ws/draw/ws_icon.h"
+#include "ws/draw/ws_redrawing.h"
 
 namespace {
 
@@ -50,6 +51,22 @@ std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes) {
     if (const std::vector<WsIconImage> images = ws_read_icon_file(bytes); !images.empty())
         return from_surface(ws_best_icon_image(images, WS_ICON_SIZE).image);
     return from_surface(ws_read_bitmap_file(bytes));
+}
+
+std::optional<WsPicture> WsPicture::for_screen(std::span<const uint8_t> bytes) {
+    std::vector<WsFrame> all = ws_read_compressed_picture(bytes, ws_screen_dots());
+    if (all.empty())
+        return from_bytes(bytes);
+    if (WsFrame& photograph = all.front(); !photograph.own_size.empty()) {
+        const auto draw = [file = std::vector(bytes.begin(), bytes.end()),
+                           present = photograph.image.size()](WsSize size) {
+            const bool suffices = size.width <= present.width && size.height <= present.height;
+            const std::optional<WsPicture> whole = suffices ? std::nullopt : from_bytes(file);
+            return whole ? whole->image().scaled(size) : WsSurface();
+        };
+        photograph.image.set_drawing(ws_keep_last(draw));
+    }
+    return WsPicture(std::move(all));
 }
 
 std::optional<WsPicture> WsPicture::from_file(std::u16string_view name) {

@@ -10,16 +10,23 @@
 struct WsFrame {
     WsSurface image;
     uint32_t delay_ms = 0; // for which it is shown; 0 in a still picture
+    WsSize own_size = {};  // in the file, if the image has been made smaller than that
 };
 
 // Copies share their pixels, and each has a current frame and a size of its own.
 class WsPicture {
 public:
     static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes);
+    // A photograph gets only as many pixels as the screen can show, which takes far less time. Where it is
+    // drawn larger than that, the others are fetched.
+    static std::optional<WsPicture> for_screen(std::span<const uint8_t> bytes);
     static std::optional<WsPicture> from_file(std::u16string_view name); // as shr_picture_bytes finds it
     static std::optional<WsPicture> from_surface(WsSurface image);
 
-    WsSize own_size() const { return frames->front().image.size(); }
+    WsSize own_size() const {
+        const WsFrame& first = frames->front();
+        return first.own_size.empty() ? first.image.size() : first.own_size;
+    }
     WsSize size() const { return shown_size; } // in which it is drawn
     void set_size(WsSize size);                // An empty size stands for its own.
 
@@ -30,7 +37,7 @@ public:
     void set_frame(size_t index) { current = index % frame_count(); }
     void next_frame() { set_frame(current + 1); } // The first follows the last.
     uint32_t delay_ms() const { return (*frames)[current].delay_ms; }
-    const WsSurface& image() const { return (*frames)[current].image; } // in its own size
+    const WsSurface& image() const { return (*frames)[current].image; } // in its own size, or for the screen
 
     void draw(WsDc dc, WsPoint at, const WsImageStyle& style = {}) const;
 

@@ -41,6 +41,9 @@ public:
     }
     constexpr WsPoint from_dots(WsPoint dot) const { return {from_dots(dot.x), from_dots(dot.y)}; }
     constexpr WsSize from_dots(WsSize size) const { return {from_dots(size.width), from_dots(size.height)}; }
+    constexpr WsRect from_dots(const WsRect& rect) const {
+        return WsRect::at(from_dots(rect.origin()), from_dots(rect.size()));
+    }
 
 private:
     static constexpr int32_t PARTS_BITS = 2;
@@ -48,3 +51,5 @@ private:
 
     int32_t parts = PARTS;
 };
+
+WsSize ws_screen_dots(); // ws_screen_size() as the screen counts it

@@ -22,8 +22,9 @@ class Graphics final : public WsGraphics {
     bool face_has_charset(std::u16string_view face, uint8_t charset) override {
         return face_serves_charset(face, charset);
     }
-    std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames) override {
-        return decode_frames(type, bytes, frames);
+    std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames,
+                                WsSize room) override {
+        return decode_frames(type, bytes, frames, room);
     }
     std::string encode_png(const WsSurface& surface) override { return png_of(surface); }
     std::unique_ptr<WsDocument> open_document(std::u16string_view title, double width,

@@ -47,4 +47,5 @@ bool face_serves_charset(std::u16string_view face, uint8_t charset);
 // --- graphics_text.cpp and graphics_pictures.cpp -----------------------------------------------------------
 
 std::unique_ptr<WsTypeface> make_typeface(const WsLogFont& description);
-std::vector<WsFrame> decode_frames(const char* type, std::span<const uint8_t> bytes, size_t frames);
+std::vector<WsFrame> decode_frames(const char* type, std::span<const uint8_t> bytes, size_t frames,
+                                   WsSize room);

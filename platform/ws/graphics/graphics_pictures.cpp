@@ -23,14 +23,34 @@ WsSurface surface_of(const GdkPixbuf* pixbuf) {
     return surface;
 }
 
-std::vector<WsFrame> frames_of(GdkPixbufAnimation* animation, size_t count) {
+// What becomes of the size that a file tells before it is decoded.
+struct Reduction {
+    WsSize room; // It stays filled, in one direction at least.
+    WsSize own_size = {};
+};
+
+// Halves cost the decoder less than the whole; any other size would cost more.
+void reduce(GdkPixbufLoader* loader, int width, int height, gpointer data) {
+    auto& [room, own_size] = *static_cast<Reduction*>(data);
+    int part = 1;
+    while (width / (2 * part) >= room.width || height / (2 * part) >= room.height)
+        part *= 2;
+    if (part == 1)
+        return;
+    own_size = {width, height};
+    gdk_pixbuf_loader_set_size(loader, (width + part - 1) / part, (height + part - 1) / part);
+}
+
+std::vector<WsFrame> frames_of(GdkPixbufAnimation* animation, size_t count, WsSize own_size) {
     if (count == 1 || gdk_pixbuf_animation_is_static_image(animation)) {
         GdkPixbuf* image = gdk_pixbuf_animation_get_static_image(animation);
         if (!image)
             return {};
         // A camera tells in the file how it was held.
         const OwnedObject<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(image));
-        return {{surface_of(upright.get())}};
+        if (gdk_pixbuf_get_width(upright.get()) != gdk_pixbuf_get_width(image))
+            std::swap(own_size.width, own_size.height);
+        return {{surface_of(upright.get()), 0, own_size}};
     }
     constexpr int USUAL_DELAY_MS = 100;
     std::vector<WsFrame> frames;
@@ -51,11 +71,15 @@ std::vector<WsFrame> frames_of(GdkPixbufAnimation* animation, size_t count) {
 
 } // namespace
 
-std::vector<WsFrame> decode_frames(const char* type, std::span<const uint8_t> bytes, size_t frames) {
+std::vector<WsFrame> decode_frames(const char* type, std::span<const uint8_t> bytes, size_t frames,
+                                   WsSize room) {
     const GraphicsLock lock;
     const OwnedObject<GdkPixbufLoader> loader(gdk_pixbuf_loader_new_with_type(type, nullptr));
     if (!loader)
         return {};
+    Reduction reduction = {room};
+    if (frames == 1 && !room.empty())
+        g_signal_connect(loader.get(), "size-prepared", G_CALLBACK(reduce), &reduction);
     // The caller knows that the file is whole, but a GIF file's last byte may be missing, for which the
     // loader would wait.
     constexpr uint8_t GIF_TRAILER = ';';
@@ -66,5 +90,5 @@ std::vector<WsFrame> decode_frames(const char* type, std::span<const uint8_t> by
         !gdk_pixbuf_loader_close(loader.get(), nullptr))
         return {};
     GdkPixbufAnimation* animation = gdk_pixbuf_loader_get_animation(loader.get());
-    return animation ? frames_of(animation, frames) : std::vector<WsFrame>{};
+    return animation ? frames_of(animation, frames, reduction.own_size) : std::vector<WsFrame>{};
 }

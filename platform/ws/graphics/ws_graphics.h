@@ -90,8 +90,10 @@ public:
     virtual std::unique_ptr<WsTypeface> open_typeface(const WsLogFont& description) = 0;
     virtual bool face_has_charset(std::u16string_view face, uint8_t charset) = 0;
 
-    // The type is "png", "jpeg" or "gif". No frames come back when it fails.
-    virtual std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames) = 0;
+    // The type is "png", "jpeg" or "gif". No frames come back when it fails. A single one may be made
+    // smaller, as long as it can still fill the room; an empty room forbids that.
+    virtual std::vector<WsFrame> decode(const char* type, std::span<const uint8_t> bytes, size_t frames,
+                                        WsSize room) = 0;
     virtual std::string encode_png(const WsSurface& surface) = 0;
 
     // The paper is measured in points.

@@ -160,8 +160,8 @@ WsSize size_in_popup(const WsMenuLayout& layout, const WsMenuItem& item) {
     return {std::max(width, NARROWEST_COLUMN), ITEM_HEIGHT};
 }
 
-void place_in_columns(WsMenuLayout& layout) {
-    const int32_t lowest = ws_work_area().height() - POPUP_MARGIN;
+void place_in_columns(WsMenuLayout& layout, int32_t most_height) {
+    const int32_t lowest = most_height - POPUP_MARGIN;
     WsRect column = {POPUP_MARGIN, POPUP_MARGIN, POPUP_MARGIN, POPUP_MARGIN};
     auto first = layout.cells.begin();
     const auto close_column = [&](auto end) {
@@ -267,9 +267,9 @@ void ws_paint_menu_bar(WsWindow window, const WsPainter& painter, const WsRect& 
                        state.look_of({HTMENU, position++}));
 }
 
-WsSharedMenuLayout ws_popup_layout(WsMenu menu, WsWindow owner) {
+WsSharedMenuLayout ws_popup_layout(WsMenu menu, WsWindow owner, const WsRect& beside) {
     const std::shared_ptr<WsMenuLayout> layout = unplaced(menu, owner);
-    place_in_columns(*layout);
+    place_in_columns(*layout, ws_work_area_at(beside).height());
     return layout;
 }
 

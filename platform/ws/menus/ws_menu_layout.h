@@ -36,7 +36,8 @@ WsRect ws_bar_screen_rect(WsWindow window);
 std::optional<int32_t> ws_bar_item_at(WsWindow window, WsPoint on_screen);
 void ws_paint_menu_bar(WsWindow window, const WsPainter& painter, const WsRect& rect);
 
-// The items go on in a new column when the screen's height is used up.
-WsSharedMenuLayout ws_popup_layout(WsMenu menu, WsWindow owner);
+// The items go on in a new column when the height of the monitor is used up on which the menu opens, beside
+// that place.
+WsSharedMenuLayout ws_popup_layout(WsMenu menu, WsWindow owner, const WsRect& beside);
 void ws_paint_popup_menu(const WsMenuLayout& layout, const WsPainter& painter,
                          std::optional<int32_t> selected);

@@ -25,7 +25,7 @@ private:
 const WsBuiltinClass registration(POPUP_CLASS, ws_control_proc<Popup>, CS_SAVEBITS);
 
 WsRect place(const WsMenuAnchor& anchor, WsSize size) {
-    const WsRect screen = ws_work_area();
+    const WsRect screen = ws_work_area_at(anchor.rect);
     const WsRect& beside = anchor.rect;
     WsPoint at = beside.origin();
     if (anchor.side == WsDirection::Down) {
@@ -43,9 +43,7 @@ WsRect place(const WsMenuAnchor& anchor, WsSize size) {
         const bool left = fits_left && (!fits_right || anchor.side == WsDirection::Left);
         at.x = left ? beside.left - size.width : beside.right;
     }
-    return WsRect::at({std::max(std::min(at.x, screen.right - size.width), screen.left),
-                       std::max(std::min(at.y, screen.bottom - size.height), screen.top)},
-                      size);
+    return WsRect::at(at, size).moved_into(screen);
 }
 
 } // namespace
@@ -53,7 +51,8 @@ WsRect place(const WsMenuAnchor& anchor, WsSize size) {
 WsOpenMenu::WsOpenMenu(WsWindow bar_window) : window_(bar_window), layout_(ws_bar_layout(bar_window)) {}
 
 WsOpenMenu::WsOpenMenu(WsMenu menu, WsWindow owner, const WsMenuAnchor& anchor, int32_t position_in_parent)
-    : anchor_(anchor), layout_(ws_popup_layout(menu, owner)), position_in_parent_(position_in_parent) {
+    : anchor_(anchor), layout_(ws_popup_layout(menu, owner, anchor.rect)),
+      position_in_parent_(position_in_parent) {
     window_ = ws_create_window({.class_name = POPUP_CLASS,
                                 .style = WS_POPUP,
                                 .ex_style = WS_EX_NOACTIVATE | WS_EX_TOPMOST | WS_EX_TOOLWINDOW,
@@ -129,7 +128,7 @@ bool WsOpenMenu::refresh() {
     if (is_bar()) {
         layout_ = ws_bar_layout(window_);
     } else if (layout_->revision != ws_menu_revision(menu)) {
-        layout_ = ws_popup_layout(menu, layout_->owner);
+        layout_ = ws_popup_layout(menu, layout_->owner, anchor_->rect);
         show();
     }
     return true;

@@ -351,12 +351,6 @@ WsSize ws_screen_size() {
     return screen().scale.from_dots(ws_display()->screen_size());
 }
 
-WsRect ws_work_area() {
-    const auto lock = lock_display();
-    const WsRect area = ws_display()->work_area();
-    return WsRect::at(screen().scale.from_dots(area.origin()), screen().scale.from_dots(area.size()));
-}
-
 bool ws_user_is_present() {
     const auto lock = lock_display();
     return ws_is_seen();

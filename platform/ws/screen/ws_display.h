@@ -47,7 +47,7 @@ public:
     virtual WsScale scale() = 0;
 
     virtual WsSize screen_size() = 0;
-    virtual WsRect work_area() = 0;
+    virtual std::vector<WsRect> work_areas() = 0; // what the desktop's own bars leave free of each monitor
     virtual bool can_minimize() = 0; // Without a window manager nothing would bring a window back.
 
     // The first call for a window shows it above the others, and later ones tell what has changed.
@@ -123,8 +123,8 @@ public:
     virtual void window_minimized(WsWindow window, bool minimized) = 0;
     virtual void close_requested(WsWindow window) = 0;
 
-    // The user has turned the screen, or the desktop's own bars take another place.
-    virtual void work_area_changed(const WsRect& before) = 0;
+    // A monitor has come, gone or been turned, or the desktop's own bars take another place.
+    virtual void work_areas_changed(const std::vector<WsRect>& before) = 0;
 
     // The user drags files of another program over this place, and drops them there if a window takes them.
     virtual bool takes_files(WsWindow window, WsPoint point) = 0;

@@ -204,8 +204,7 @@ public:
                 if (!record.displayed || record.displayed->minimized)
                     return WsRect{};
                 record.displayed->rect = rect;
-                const WsScale scale = ws_display_scale();
-                return WsRect::at(scale.from_dots(rect.origin()), scale.from_dots(rect.size()));
+                return ws_display_scale().from_dots(rect);
             });
             if (place.empty())
                 return;
@@ -230,12 +229,13 @@ public:
         });
     }
 
-    void work_area_changed(const WsRect& before) override {
+    void work_areas_changed(const std::vector<WsRect>& before) override {
         const auto lock = ws_lock();
-        const WsScale scale = ws_display_scale();
-        const WsRect area = WsRect::at(scale.from_dots(before.origin()), scale.from_dots(before.size()));
+        std::vector<WsRect> areas = before;
+        for (WsRect& area : areas)
+            area = ws_display_scale().from_dots(area);
         for (const WsWindowRecord* top : ws_shared().top_levels)
-            run_in_thread_of(top->handle, [=, window = top->handle] { ws_follow_work_area(window, area); });
+            run_in_thread_of(top->handle, [=, window = top->handle] { ws_follow_work_areas(window, areas); });
     }
 
     bool takes_files(WsWindow window, WsPoint dot) override {

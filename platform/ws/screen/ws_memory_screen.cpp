@@ -16,6 +16,14 @@ bool WsMemoryScreen::is_put_away(WsWindow window) const {
     return found != shown_.end() && (found->state.minimized || is_put_away(found->state.owner));
 }
 
+std::vector<WsRect> WsMemoryScreen::work_areas() {
+    const WsRect free = {0, bar_, size_.width, size_.height};
+    std::vector<WsRect> areas;
+    for (const WsRect& monitor : monitors_.empty() ? std::vector{free} : monitors_)
+        areas.push_back(scale_.to_dots(monitor.intersected(free)));
+    return areas;
+}
+
 void WsMemoryScreen::show(WsWindow window, const WsDisplayWindow& state) {
     if (const auto found = std::ranges::find(shown_, window, &Shown::window); found != shown_.end())
         found->state = state;

@@ -9,6 +9,7 @@ public:
     void set_scale(WsScale scale) { scale_ = scale; }
     void turn() { std::swap(size_.width, size_.height); }
     void set_bar(int32_t height) { bar_ = height; }
+    void set_monitors(std::vector<WsRect> monitors) { monitors_ = std::move(monitors); }
 
     WsSurface compose(const WsRect& part) const;
     uint32_t beeps() const { return beeps_; }
@@ -16,10 +17,7 @@ public:
 
     WsScale scale() override { return scale_; }
     WsSize screen_size() override { return scale_.to_dots(size_); }
-    WsRect work_area() override {
-        return WsRect::at(scale_.to_dots(WsPoint{0, bar_}),
-                          scale_.to_dots(WsSize{size_.width, size_.height - bar_}));
-    }
+    std::vector<WsRect> work_areas() override;
     bool can_minimize() override { return true; }
 
     void show(WsWindow window, const WsDisplayWindow& state) override;
@@ -55,9 +53,10 @@ private:
     bool is_put_away(WsWindow window) const;
 
     WsScale scale_;
-    WsSize size_ = {1280, 1024}; // in pixels
-    int32_t bar_ = 0;            // the height of the desktop's own one at the upper edge
-    std::vector<Shown> shown_;   // from the bottom up
+    WsSize size_ = {1280, 1024};   // in pixels
+    int32_t bar_ = 0;              // the height of the desktop's own one at the upper edge
+    std::vector<WsRect> monitors_; // in pixels; without any, one shows the whole screen
+    std::vector<Shown> shown_;     // from the bottom up
     uint32_t beeps_ = 0;
     WsRect caret_;
     bool typing_ = false;

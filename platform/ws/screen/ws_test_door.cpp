@@ -37,10 +37,10 @@ WsPoint in_dots(WsPoint point) {
 template <class Change>
 void change_screen(Change change) {
     auto lock = ws_lock();
-    const WsRect before = door->screen->work_area();
+    const std::vector<WsRect> before = door->screen->work_areas();
     change(*door->screen);
     lock.unlock();
-    ws_display_events().work_area_changed(before);
+    ws_display_events().work_areas_changed(before);
 }
 
 void describe(std::span<WsWindowRecord* const> windows, size_t depth, std::string& out) {
@@ -156,6 +156,10 @@ void WsTestDoor::set_density(int32_t dots_per_inch) {
 
 void WsTestDoor::turn_screen() {
     change_screen([](WsMemoryScreen& screen) { screen.turn(); });
+}
+
+void WsTestDoor::set_monitors(std::vector<WsRect> monitors) {
+    change_screen([&](WsMemoryScreen& screen) { screen.set_monitors(std::move(monitors)); });
 }
 
 void WsTestDoor::show_bar(int32_t height) {

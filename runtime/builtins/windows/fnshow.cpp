@@ -126,7 +126,7 @@ int16_t draw(FN_CTLDATA& ctl, int16_t x, int16_t y) {
 }
 
 int16_t set_picture(FN_CTLDATA& ctl, FnBytes bytes) {
-    std::optional<WsPicture> image = WsPicture::from_bytes(ws_bytes_of(bytes));
+    std::optional<WsPicture> image = WsPicture::for_screen(ws_bytes_of(bytes));
     if (!image)
         return -1;
     const bool original_size = ctl.data<FN_PICTURE_DATA>().original_size;

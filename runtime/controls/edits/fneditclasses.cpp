@@ -83,6 +83,10 @@ void store_edit(FN_CTLDATA& ctl, const WsMessage&, uint16_t code) {
         return;
     if (!ctl.is(classes::editmask))
         FN_RepaintIfTransparent(ctl);
+    if (const auto added = ctl.is(classes::multilineedit) ? ws_take_added_text(ctl.hwnd) : std::nullopt) {
+        ctl.text += *added;
+        return ctl.fields().append_text(fields::multilineedit::text, *added);
+    }
     ctl.text = ws_window_text(ctl.hwnd);
     FN_CtlStoreText(ctl, ctl.text);
 }

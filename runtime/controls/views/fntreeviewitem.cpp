@@ -177,6 +177,9 @@ std::u16string FN_TreeViewLabel(FN_CTLDATA& ctl, WsTreeHandle item) {
 
 int32_t FN_TreeViewInsert(FN_CTLDATA& ctl, WsTreeHandle parent, WsTreeHandle after,
                           FN_TREE_VIEW_ENTRY entry) {
+    const enums::grsorttype kind = ctl.data<FN_TREE_DATA>().sort_type;
+    if (after == TVI_SORT && (kind == ascending || kind == descending))
+        after = TVI_LAST; // It is sorted with the others.
     if (after != TVI_FIRST && after != TVI_LAST)
         sort_if_due(ctl);
     FN_TreeViewApplyLevelPictures(ctl, parent, entry);

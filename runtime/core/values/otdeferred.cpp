@@ -44,7 +44,9 @@ const OBDATA* target_of(const OBDATA& slot) {
                                                                                         : nullptr;
 }
 
-bool is_borrowed(COB_THIS* ctx, const OBDATA* node) {
+} // namespace
+
+bool ot_is_borrowed(COB_THIS* ctx, const OBDATA* node) {
     OB_VALUE_SLOT* first = ob_search_stacks(ctx, node->data).slot;
     const auto may_have_target = [&](const OBDATA* cells, size_t count) {
         return ob_search_stacks(ctx, cells, count * sizeof *cells).slot < first;
@@ -62,6 +64,8 @@ bool is_borrowed(COB_THIS* ctx, const OBDATA* node) {
     });
 }
 
+namespace {
+
 void keep(COB_THIS* ctx, RT_DEFERRED* entry) {
     entry->count = ctx->deferred ? ctx->deferred->count + 1 : 1;
     entry->next = std::exchange(ctx->deferred, entry);
@@ -75,7 +79,7 @@ bool is_temporary(const COB_THIS* ctx, const OBDATA* node) {
 } // namespace
 
 bool ot_defer_if_borrowed(COB_THIS* ctx, const OBDATA* node) {
-    if (!ctx->run || is_temporary(ctx, node) || !is_borrowed(ctx, node))
+    if (!ctx->run || is_temporary(ctx, node) || !ot_is_borrowed(ctx, node))
         return false;
     // Without memory for the entry the data stays until the session ends.
     if (auto* entry = shr_new_record<RT_DEFERRED>(ctx->heap, ctx->lvalue_subpool)) {
@@ -100,7 +104,7 @@ void ot_release_deferred(COB_THIS* ctx) {
     RT_DEFERRED* next = std::exchange(ctx->deferred, nullptr);
     while (RT_DEFERRED* entry = next) {
         next = entry->next;
-        if (is_borrowed(ctx, &entry->node)) {
+        if (ot_is_borrowed(ctx, &entry->node)) {
             keep(ctx, entry);
             continue;
         }

@@ -7,6 +7,9 @@
 
 #include "kx_context.h"
 
+// Whether the evaluation stack reads the node's data from where it lies.
+bool ot_is_borrowed(COB_THIS* ctx, const OBDATA* node);
+
 // Before the node's text, blob, date or array is freed: true when it has been taken over instead.
 bool ot_defer_if_borrowed(COB_THIS* ctx, const OBDATA* node);
 // False when no slot borrows anything, so that a lot of data can be freed without asking for each. Arrays are

@@ -1,6 +1,10 @@
 #include "host/descriptors/fnfields.h"
 
+#include "classes/instances/obobjloc.h"
 #include "core/arrays/otarray.h"
+#include "core/values/otcells.h"
+#include "core/values/otdeferred.h"
+#include "core/values/ottext.h"
 
 namespace {
 
@@ -81,6 +85,16 @@ void FN_FIELDS::set_long(uint32_t field, int32_t value) const {
 void FN_FIELDS::set_text(uint32_t field, const std::u16string& value) const {
     if (char16_t* copy = instance ? ob_dup_string(ctx, value.c_str()) : nullptr)
         ob_set_ptr_field(ctx, instance, field, copy);
+}
+
+// The text grows where it lies, unless it is read from there just now.
+void FN_FIELDS::append_text(uint32_t field, const std::u16string& suffix) const {
+    constexpr uint16_t NOT_ITS_OWN = OB_NULL | OB_REFERENCE | OB_BORROWED;
+    OB_OBJECT_LOCAL* local = instance ? ob_as_local(instance) : nullptr;
+    OBDATA* cell = local ? local->field(field) : nullptr;
+    if (!cell || cell->flags & NOT_ITS_OWN || !cell->data || ot_is_borrowed(ctx, cell) ||
+        !ot_append_text(ctx, &cell->text, suffix.c_str()))
+        set_text(field, text(field) + suffix);
 }
 
 void FN_FIELDS::set_moment(uint32_t field, const ShrDateTime& value) const {

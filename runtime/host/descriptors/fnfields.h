@@ -37,6 +37,8 @@ struct FN_FIELDS {
     void set_long(uint32_t field, int32_t value) const;
     void set_flag(uint32_t field, bool value) const { set_integer(field, value); }
     void set_text(uint32_t field, const std::u16string& value) const;
+    void append_text(uint32_t field,
+                     const std::u16string& suffix) const; // It takes no longer for a long text.
     void set_moment(uint32_t field, const ShrDateTime& value) const;
 
     template <class Enum>

@@ -2,7 +2,7 @@
 
 #include "ws/draw/ws_image_list.h"
 #include "ws/draw/ws_painter.h"
-#include "ws/ws_screen.h"
+#include "ws/ws_position.h"
 
 #include <algorithm>
 
@@ -157,9 +157,10 @@ void KXContempMenuRenderer::OnDrawItem(const WsDrawItem& record) const {
         return draw_in_bar(row);
     draw_in_popup(row);
 
-    // Each item draws its slice of the title, which is as high as the first column.
+    // Each item draws its slice of the title, which is as high as the first column. The window is as high as
+    // the highest one.
     if (look_.shows_title) {
-        const int32_t lowest = ws_work_area().height() - POPUP_TOP;
+        const int32_t lowest = ws_client_rect(ws_dc_window(record.dc)).height() - POPUP_TOP;
         WsRect whole = row.stretch(0, TITLE_WIDTH);
         whole.top = whole.bottom = POPUP_TOP;
         for (const WsMenuItem& each : items) {

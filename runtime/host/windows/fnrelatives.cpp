@@ -66,7 +66,7 @@ WsWindow FN_GetTooltipWindow(WsWindow window) {
     if (info && !info->tooltip) {
         info->tooltip = ws_create_window(
             {.class_name = WS_TOOLTIP_CLASS, .style = WS_POPUP | TTS_ALWAYSTIP, .parent = window});
-        ws_send(info->tooltip, TTM_SETMAXTIPWIDTH, 0, ws_work_area().width());
+        ws_send(info->tooltip, TTM_SETMAXTIPWIDTH, 0, ws_work_area(window).width());
     }
     return info ? info->tooltip : 0;
 }

@@ -4,7 +4,7 @@
 #include "ws/ws_screen.h"
 
 void ws_drop_down(WsWindow popup, const WsRect& anchor, WsSize size, bool align_right) {
-    const WsRect screen = ws_work_area();
+    const WsRect screen = ws_work_area_at(anchor);
     const int32_t below = screen.bottom - anchor.bottom;
     const bool above = size.height > below && anchor.top - screen.top > below;
     const int32_t left = align_right ? anchor.right - size.width : anchor.left;

@@ -320,7 +320,7 @@ void ComboBox::accept(int32_t item) {
 
 WsSize ComboBox::dropped_size() const {
     const int32_t row = list_->item_height();
-    const int32_t room = std::min(list_height_, ws_work_area().height() / 2) - 2 * WS_BORDER_WIDTH;
+    const int32_t room = std::min(list_height_, ws_work_area(window()).height() / 2) - 2 * WS_BORDER_WIDTH;
     const int32_t rows =
         std::clamp(list_->items().count(), 1, list_height_ > 0 ? std::max(room / row, 1) : USUAL_ROWS);
     // The width that was asked for is that of the texts, and a scroll bar must not cover their ends.

@@ -6,7 +6,10 @@
 // text clears "modified" and what can be undone; only a single-line edit reports that as a change.
 #pragma once
 
-#include <cstdint>
+#include "ws/ws_message.h"
+
+#include <optional>
+#include <string>
 
 constexpr char16_t WS_EDIT_CLASS[] = u"edit";
 
@@ -65,3 +68,7 @@ constexpr uint32_t EN_ERRSPACE = 0x0500;
 constexpr uint32_t EN_MAXTEXT = 0x0501; // What the user entered was cut or refused for its length.
 constexpr uint32_t EN_HSCROLL = 0x0601;
 constexpr uint32_t EN_VSCROLL = 0x0602;
+
+// For who keeps a copy of the text: what has come to its end since the last call, or nothing when all has to
+// be copied anew. Each line of a long log then costs no more than that of a short one.
+std::optional<std::u16string> ws_take_added_text(WsWindow field);

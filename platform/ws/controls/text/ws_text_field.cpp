@@ -37,6 +37,7 @@ std::u16string WsTextField::in_case(std::u16string_view text) const {
 void WsTextField::restate(std::u16string_view text) {
     const bool all_selected = !selection().empty() && selection().length() == document_.length();
     document_.replace({0, document_.length()}, text);
+    taken_.reset();
     put_selection(all_selected ? 0 : anchor(), all_selected ? document_.length() : caret());
     undo_.reset();
     invalidate();
@@ -77,6 +78,8 @@ bool WsTextField::replace(WsTextRange range, std::u16string_view text, size_t ca
     const WsSize before = extent().content;
     invalidate_text(selection());
     const WsTextRange changed = document_.replace(range, text);
+    if (range.from < taken_.value_or(0))
+        taken_.reset();
     put_selection(caret, caret);
     modified_ = true;
     if (extent().content == before) {
@@ -88,6 +91,16 @@ bool WsTextField::replace(WsTextRange range, std::u16string_view text, size_t ca
     reveal_caret();
     restart_caret();
     return report_change();
+}
+
+std::optional<std::u16string> WsTextField::take_added_text() {
+    const std::optional<size_t> before = std::exchange(taken_, document_.length());
+    return before ? std::optional(document_.text({*before, *taken_})) : std::nullopt;
+}
+
+std::optional<std::u16string> ws_take_added_text(WsWindow field) {
+    const auto found = WsControl::of<WsTextField>(field);
+    return found ? found->take_added_text() : std::nullopt;
 }
 
 bool WsTextField::report_change() {

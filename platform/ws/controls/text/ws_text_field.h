@@ -7,6 +7,9 @@
 #include "ws/controls/text/ws_text_editor.h"
 
 class WsTextField : public WsTextEditor {
+public:
+    std::optional<std::u16string> take_added_text(); // as ws_take_added_text
+
 protected:
     // --- The ways in ---------------------------------------------------------------------------------------
 
@@ -94,6 +97,7 @@ private:
     std::optional<Undo> undo_;
     bool modified_ = false;
     size_t limit_ = 0;
+    std::optional<size_t> taken_; // All before this position is as it was told.
 
     uint32_t bars_ = 0; // At first they are those with which the window was created.
     int32_t left_margin_ = 2;

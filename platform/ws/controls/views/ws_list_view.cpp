@@ -194,21 +194,21 @@ std::optional<intptr_t> WsListView::on_place_message(const WsMessage& message) {
 // --- Reading items -----------------------------------------------------------------------------------------
 
 int32_t WsListView::index_of(uint64_t serial, int32_t likely) const {
-    if (exists(likely) && items_[likely].serial == serial)
+    if (exists(likely) && items_[likely]->serial == serial)
         return likely;
     const auto found = std::ranges::find(items_, serial, &Item::serial);
     return found == items_.end() ? -1 : static_cast<int32_t>(found - items_.begin());
 }
 
 uint32_t WsListView::state_of(int32_t item) const {
-    return items_[item].state | (selection_.caret == item ? LVIS_FOCUSED : 0) |
+    return items_[item]->state | (selection_.caret == item ? LVIS_FOCUSED : 0) |
            (selection_.contains(item) ? LVIS_SELECTED : 0);
 }
 
 WsListView::Cell WsListView::cell_of(int32_t item, int32_t sub_item) const {
     if (!exists(item) || sub_item < 0)
         return {u""};
-    const Item& found = items_[item];
+    const Item& found = *items_[item];
     if (sub_item == 0)
         return found.label;
     const Cell cell = sub_item <= std::ssize(found.sub_items) ? found.sub_items[sub_item - 1] : Cell{};
@@ -219,14 +219,14 @@ std::u16string WsListView::text_of(int32_t item, int32_t sub_item) const {
     if (Cell cell = cell_of(item, sub_item); cell.text)
         return std::move(*cell.text);
     // The parent may already have freed the data of an item that it has been told is going.
-    if (items_[item].going)
+    if (items_[item]->going)
         return {};
     char16_t buffer[WS_ASKED_TEXT_UNITS] = {};
     WsListItemNotify record = {.item = {.mask = LVIF_TEXT,
                                         .item = item,
                                         .sub_item = sub_item,
                                         .text = {buffer, WS_ASKED_TEXT_UNITS},
-                                        .data = items_[item].data}};
+                                        .data = items_[item]->data}};
     notify(LVN_GETDISPINFO, record);
     buffer[WS_ASKED_TEXT_UNITS - 1] = 0;
     return std::u16string(record.item.text.view());
@@ -234,7 +234,7 @@ std::u16string WsListView::text_of(int32_t item, int32_t sub_item) const {
 
 intptr_t WsListView::notify_item(int32_t code, WsListNotify record) const {
     if (exists(record.item))
-        record.data = items_[record.item].data;
+        record.data = items_[record.item]->data;
     record.point = as_told(record.point);
     return notify(code, record);
 }
@@ -245,7 +245,7 @@ bool WsListView::get_item(WsListItem& into) const {
     if (into.mask & LVIF_STATE)
         into.state = state_of(into.item) & into.state_mask;
     if (into.mask & LVIF_PARAM)
-        into.data = items_[into.item].data;
+        into.data = items_[into.item]->data;
     if (into.mask & LVIF_IMAGE)
         into.image = cell_of(into.item, into.sub_item).image;
     if (into.mask & LVIF_TEXT)
@@ -295,7 +295,7 @@ int32_t WsListView::find_item(int32_t after, const WsListFind& what) const {
     };
     if (what.flags & LVFI_PARAM) {
         for (int32_t step = 0; step < searched; ++step) {
-            if (items_[item_at(step)].data == what.data)
+            if (items_[item_at(step)]->data == what.data)
                 return item_at(step);
         }
         return -1;
@@ -315,7 +315,7 @@ int32_t WsListView::insert_item(const WsListItem& from) {
     const int32_t index = std::min(from.item, count());
     const uint32_t state = from.mask & LVIF_STATE ? from.state & from.state_mask & WS_ITEM_STATE_BITS : 0;
     const uint64_t serial = ++last_serial_;
-    Item& item = *items_.emplace(items_.begin() + index);
+    Item& item = **items_.insert(items_.begin() + index, std::make_unique<Item>());
     item.serial = serial;
     item.label = {from.mask & LVIF_TEXT ? stored_text(from.text) : u"",
                   from.mask & LVIF_IMAGE ? from.image : WS_NO_IMAGE};
@@ -335,7 +335,7 @@ int32_t WsListView::insert_item(const WsListItem& from) {
 bool WsListView::set_item(const WsListItem& from) {
     if (!exists(from.item) || from.sub_item < 0 || from.sub_item > INT16_MAX)
         return false;
-    Item& item = items_[from.item];
+    Item& item = *items_[from.item];
     if (from.mask & (LVIF_TEXT | LVIF_IMAGE)) {
         if (from.sub_item > std::ssize(item.sub_items))
             item.sub_items.resize(from.sub_item);
@@ -359,7 +359,7 @@ bool WsListView::set_state(int32_t item, uint32_t state, uint32_t mask) {
     const uint32_t differing = (state_of(item) ^ state) & mask & WS_ITEM_STATE_BITS;
     if (!differing)
         return true;
-    const uint64_t serial = items_[item].serial;
+    const uint64_t serial = items_[item]->serial;
     WsListNotify record = {
         .item = item, .new_state = state & differing, .old_state = ~state & differing, .changed = LVIF_STATE};
     if (notify_item(LVN_ITEMCHANGING, record))
@@ -375,7 +375,7 @@ bool WsListView::set_state(int32_t item, uint32_t state, uint32_t mask) {
     const uint32_t now = (state_of(item) & ~differing) | record.new_state;
     if (record.new_state & LVIS_SELECTED && has_style(LVS_SINGLESEL) && selection_.count() > 0)
         return selection_.contains(item);
-    items_[item].state = now & ~SELECTION_BITS;
+    items_[item]->state = now & ~SELECTION_BITS;
     selection_.set(item, now & LVIS_SELECTED);
     if (differing & LVIS_FOCUSED) {
         invalidate_item(selection_.caret);
@@ -400,10 +400,10 @@ void WsListView::unselect_others(int32_t item) {
 }
 
 bool WsListView::delete_item(int32_t item) {
-    if (!exists(item) || items_[item].going)
+    if (!exists(item) || items_[item]->going)
         return false;
-    const uint64_t serial = items_[item].serial;
-    items_[item].going = true;
+    const uint64_t serial = items_[item]->serial;
+    items_[item]->going = true;
     if (edited_ == serial)
         close_editor(false);
     notify_item(LVN_DELETEITEM, {.item = index_of(serial, item)});
@@ -423,21 +423,20 @@ void WsListView::delete_all() {
     notify_item(LVN_DELETEALLITEMS, {});
     for (int32_t item = count() - 1; item >= 0; --item) {
         const uint64_t expected = revision_ + 1;
-        if (items_[item].serial <= last && delete_item(item) && revision_ != expected)
+        if (items_[item]->serial <= last && delete_item(item) && revision_ != expected)
             item = count();
     }
 }
 
 bool WsListView::sort(const WsListSort& how) {
     std::vector<uintptr_t> data;
-    for (const Item& item : items_)
-        data.push_back(item.data);
+    for (const auto& item : items_)
+        data.push_back(item->data);
     const auto order = ws_sorted_order(data, how.compare, how.context, how.loose, revision_);
     if (!order)
         return false;
 
-    std::vector<Item> sorted;
-    sorted.reserve(items_.size());
+    std::deque<std::unique_ptr<Item>> sorted;
     WsSelection selection;
     for (const int32_t old : *order) {
         const auto place = static_cast<int32_t>(sorted.size());
@@ -460,8 +459,8 @@ void WsListView::set_extended_style(uint32_t mask, uint32_t bits) {
     extended_ ^= differing;
     if (differing & LVS_EX_CHECKBOXES) {
         const uint32_t box = has_extended(LVS_EX_CHECKBOXES) ? ws_state_image_bits(WS_ITEM_UNCHECKED) : 0;
-        for (Item& item : items_)
-            item.state = (item.state & ~WS_STATE_IMAGE_MASK) | box;
+        for (const auto& item : items_)
+            item->state = (item->state & ~WS_STATE_IMAGE_MASK) | box;
     }
     changed();
 }
@@ -474,9 +473,9 @@ int32_t WsListView::insert_column(int32_t index, const WsListColumn& from) {
         return -1;
     index = std::min(index, header_->count());
     header_->insert(index);
-    for (Item& item : items_) {
-        if (index > 0 && index <= std::ssize(item.sub_items))
-            item.sub_items.emplace(item.sub_items.begin() + index - 1);
+    for (const auto& item : items_) {
+        if (index > 0 && index <= std::ssize(item->sub_items))
+            item->sub_items.emplace(item->sub_items.begin() + index - 1);
     }
     set_column(index, from);
     return index;
@@ -486,9 +485,9 @@ bool WsListView::delete_column(int32_t index) {
     if (!header_->column(index))
         return false;
     header_->remove(index);
-    for (Item& item : items_) {
-        if (index > 0 && index <= std::ssize(item.sub_items))
-            item.sub_items.erase(item.sub_items.begin() + index - 1);
+    for (const auto& item : items_) {
+        if (index > 0 && index <= std::ssize(item->sub_items))
+            item->sub_items.erase(item->sub_items.begin() + index - 1);
     }
     changed();
     return true;

@@ -5,6 +5,8 @@
 #include "ws/controls/views/ws_item_view.h"
 #include "ws/controls/views/ws_list_view.h"
 
+#include <deque>
+
 class WsListView : public WsItemView {
     struct Cell {
         std::optional<std::u16string> text; // Without it, the parent is asked.
@@ -127,7 +129,7 @@ class WsListView : public WsItemView {
     void on_label_edited(const char16_t* text) override;
     std::optional<WsPoint> edited_place() override;
 
-    std::vector<Item> items_;
+    std::deque<std::unique_ptr<Item>> items_; // Scripts delete from its head, too.
     uint64_t last_serial_ = 0;
     uint64_t revision_ = 0; // It counts the items that come and go, and the sorts.
     WsSelection selection_; // Its caret is the item with the focus.

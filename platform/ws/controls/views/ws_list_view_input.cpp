@@ -46,7 +46,7 @@ void WsListView::select_exactly(const WsSelection& wanted) {
 void WsListView::toggle_check(int32_t item) {
     if (!exists(item) || !has_extended(LVS_EX_CHECKBOXES))
         return;
-    const bool checked = ws_state_image_of(items_[item].state) == WS_ITEM_CHECKED;
+    const bool checked = ws_state_image_of(items_[item]->state) == WS_ITEM_CHECKED;
     set_state(item, ws_state_image_bits(checked ? WS_ITEM_UNCHECKED : WS_ITEM_CHECKED), WS_STATE_IMAGE_MASK);
 }
 
@@ -231,11 +231,11 @@ WsWindow WsListView::edit_label(int32_t item) {
     const std::u16string text = text_of(item);
     if (!exists(item))
         return 0;
-    edited_ = items_[item].serial;
+    edited_ = items_[item]->serial;
     WsListItemNotify record = {.item = {.mask = LVIF_TEXT | LVIF_PARAM,
                                         .item = item,
                                         .text = WsTextBuffer::to_set(text.c_str()),
-                                        .data = items_[item].data}};
+                                        .data = items_[item]->data}};
     if (notify(LVN_BEGINLABELEDIT, record))
         return 0;
     settle();
@@ -260,11 +260,11 @@ void WsListView::on_label_edited(const char16_t* text) {
     WsListItemNotify record = {.item = {.mask = LVIF_TEXT | LVIF_PARAM,
                                         .item = item,
                                         .text = WsTextBuffer::to_set(text),
-                                        .data = items_[item].data}};
+                                        .data = items_[item]->data}};
     if (!notify(LVN_ENDLABELEDIT, record) || !text)
         return;
     item = index_of(serial, item);
-    if (item >= 0 && items_[item].label.text)
-        items_[item].label.text = text;
+    if (item >= 0 && items_[item]->label.text)
+        items_[item]->label.text = text;
     changed();
 }

@@ -115,7 +115,7 @@ WsPoint WsListView::grid_place(int32_t slot) const {
 }
 
 WsRect WsListView::item_rect(int32_t item) const {
-    return WsRect::at(items_[item].position.value_or(grid_place(item)), cell_);
+    return WsRect::at(items_[item]->position.value_or(grid_place(item)), cell_);
 }
 
 WsRect WsListView::place_to_reveal(int32_t item) const {
@@ -239,8 +239,8 @@ bool WsListView::set_position(int32_t item, WsPoint position) {
     if (!exists(item) || !shows_icons())
         return false;
     if (!has_style(LVS_AUTOARRANGE)) {
-        items_[item].position = {std::clamp(position.x, 0, MAX_POSITION),
-                                 std::clamp(position.y, 0, MAX_POSITION)};
+        items_[item]->position = {std::clamp(position.x, 0, MAX_POSITION),
+                                  std::clamp(position.y, 0, MAX_POSITION)};
         any_positioned_ = true;
         changed();
     }
@@ -250,8 +250,8 @@ bool WsListView::set_position(int32_t item, WsPoint position) {
 void WsListView::forget_positions() {
     if (!std::exchange(any_positioned_, false))
         return;
-    for (Item& item : items_)
-        item.position.reset();
+    for (const auto& item : items_)
+        item->position.reset();
 }
 
 void WsListView::arrange() {
@@ -268,7 +268,7 @@ void WsListView::arrange() {
         forget_positions();
     } else {
         for (int32_t slot = 0; slot < count(); ++slot)
-            items_[order[slot]].position = grid_place(slot);
+            items_[order[slot]]->position = grid_place(slot);
     }
     changed();
 }
@@ -317,7 +317,7 @@ void WsListView::paint_item(WsPainter& painter, int32_t item) {
     std::u16string text = text_of(item);
     if (!exists(item))
         return;
-    const bool is_edited = editor() && items_[item].serial == edited_;
+    const bool is_edited = editor() && items_[item]->serial == edited_;
     if (is_edited)
         text.clear();
     const uint32_t state = state_of(item);
@@ -341,9 +341,9 @@ void WsListView::paint_item(WsPainter& painter, int32_t item) {
         else if (state_image && has_extended(LVS_EX_CHECKBOXES))
             painter.check_box(parts.state_image, state_image == WS_ITEM_CHECKED ? WsCheck::On : WsCheck::Off,
                               {.disabled = look.disabled});
-        if (full_rows() && look.selected && images() && items_[item].label.image >= 0)
+        if (full_rows() && look.selected && images() && items_[item]->label.image >= 0)
             painter.picture_ground(parts.image, back_color());
-        paint_image(painter, images(), items_[item].label.image, parts.image, state & LVIS_CUT,
+        paint_image(painter, images(), items_[item]->label.image, parts.image, state & LVIS_CUT,
                     ws_overlay_of(state));
 
         WsOwned underlined;

@@ -4,6 +4,7 @@
 
 #include "ws/controls/views/ws_tree_view.h"
 
+#include <map>
 #include <unordered_map>
 
 struct WsTreeNode {
@@ -45,7 +46,10 @@ public:
     WsTreeNode* find_parent(WsTreeHandle item) { return !item || item == TVI_ROOT ? &root_ : find(item); }
 
     WsTreeNode& add(WsTreeNode& parent, WsTreeNode* after); // With null it becomes the first child.
-    void remove(WsTreeNode& node);                          // What is still below it goes too.
+    // Adds it behind the last child whose text isn't greater, without regard to case.
+    WsTreeNode& add_in_order(WsTreeNode& parent, const std::u16string& text);
+    void set_text(WsTreeNode& node, std::optional<std::u16string> text);
+    void remove(WsTreeNode& node); // What is still below it goes too.
     void reorder(WsTreeNode& parent, std::span<WsTreeNode* const> children);
 
     static std::vector<WsTreeHandle> branch(const WsTreeNode& top); // Parents come before their children.
@@ -53,9 +57,22 @@ public:
 private:
     static constexpr WsTreeHandle FIRST_HANDLE = 0x10000000;
 
+    struct ComesBefore {
+        bool operator()(const std::u16string& a, const std::u16string& b) const;
+    };
+    // The children whose text is less than all that follow them. The last one that isn't greater than a text
+    // is always among them.
+    using Steps = std::map<std::u16string, WsTreeNode*, ComesBefore>;
+
     static void link(WsTreeNode& node, WsTreeNode* after);
+    static Steps steps_among(const WsTreeNode& parent);
+    WsTreeNode& make(WsTreeNode& parent, WsTreeNode* after);
 
     WsTreeNode root_;
     std::unordered_map<WsTreeHandle, WsTreeNode> nodes_;
     WsTreeHandle next_handle_ = FIRST_HANDLE;
+
+    // Of the parents whose last change was a child that came in order. They are only reckoned for the second
+    // one in a row.
+    std::unordered_map<WsTreeHandle, Steps> steps_;
 };

@@ -1,5 +1,4 @@
 // The tree view's items, and the messages that reach them.
-#include "shr/text/shr_text.h"
 #include "ws/controls/common/ws_drop_down.h"
 #include "ws/controls/tips/ws_tooltip.h"
 #include "ws/controls/views/ws_tree_view_control.h"
@@ -196,14 +195,10 @@ WsTreeHandle WsTreeView::insert_item(const WsTreeInsert& from) {
     if (closing_ || !parent || (deletions_ && parent->is_in_closed_branch()))
         return 0;
     Node* after = from.after == TVI_FIRST ? nullptr : parent->last_child;
-    if (from.after == TVI_SORT) {
-        const std::u16string text(from.item.text.view());
-        while (after && after->text && shr_compare_lowered(after->text->c_str(), text.c_str()) > 0)
-            after = after->previous;
-    } else if (Node* sibling = model_.find(from.after); sibling && sibling->parent == parent) {
+    if (Node* sibling = model_.find(from.after); sibling && sibling->parent == parent)
         after = sibling;
-    }
-    Node& node = model_.add(*parent, after);
+    Node& node = from.after == TVI_SORT ? model_.add_in_order(*parent, std::u16string(from.item.text.view()))
+                                        : model_.add(*parent, after);
     if (parent->claims_children == false)
         parent->claims_children.reset();
     WsTreeItem content = from.item;
@@ -220,7 +215,8 @@ bool WsTreeView::set_item(const WsTreeItem& from) {
     if (!node)
         return false;
     if (from.mask & TVIF_TEXT)
-        node->text = from.text.is_callback() ? std::nullopt : std::optional(std::u16string(from.text.view()));
+        model_.set_text(*node, from.text.is_callback() ? std::nullopt
+                                                       : std::optional(std::u16string(from.text.view())));
     if (from.mask & TVIF_STATE)
         node->state ^= (node->state ^ from.state) & from.state_mask & WS_ITEM_STATE_BITS;
     if (from.mask & TVIF_PARAM)

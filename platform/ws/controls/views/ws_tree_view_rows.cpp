@@ -382,6 +382,6 @@ void WsTreeView::on_label_edited(const char16_t* text) {
     if (!record.item.item || !notify(TVN_ENDLABELEDIT, record) || !text)
         return;
     if (Node* node = model_.find(item); node && node->text)
-        node->text = text;
+        model_.set_text(*node, text);
     changed();
 }

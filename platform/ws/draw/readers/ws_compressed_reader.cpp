@@ -105,12 +105,12 @@ std::optional<Survey> survey_of(std::span<const uint8_t> bytes) {
 
 } // namespace
 
-std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes) {
+std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes, WsSize room) {
     const std::optional<Survey> survey = survey_of(bytes);
     if (!survey || survey->frames == 0 || !WsSurface::possible(survey->size))
         return {};
     const size_t most_frames = WsSurface::MAX_PIXELS / survey->size.width / survey->size.height;
     if (survey->frames > most_frames || !ws_graphics())
         return {};
-    return ws_graphics()->decode(survey->type, bytes, survey->frames);
+    return ws_graphics()->decode(survey->type, bytes, survey->frames, room);
 }

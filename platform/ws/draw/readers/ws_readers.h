@@ -12,7 +12,8 @@ WsSurface ws_read_bitmap_file(std::span<const uint8_t> bytes);
 // A bitmap as icon files hold it: without a file header, and with a mask under its colours.
 WsSurface ws_read_icon_bitmap(std::span<const uint8_t> bytes);
 
-std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes); // png, jpg and gif
+// Of png, jpg and gif files. With a room, a single picture has no more dots than it takes to fill that.
+std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes, WsSize room = {});
 
 struct WsIconImage {
     WsSurface image;

@@ -8,7 +8,7 @@ constexpr int32_t MARK_REACH = 2; // A cell may draw this far beyond its rectang
 
 // A grid that would leave the work area ends where the item ends.
 WsPoint corner_beside(const WsRect& item, FN_DROPSIDE side, WsSize size) {
-    const WsRect room = ws_work_area();
+    const WsRect room = ws_work_area_at(item);
     const int32_t x = item.left + size.width > room.right ? item.right - size.width : item.left;
     const int32_t y = item.top + size.height > room.bottom ? item.bottom - size.height : item.top;
     switch (side) {
