@@ -41,14 +41,22 @@ void com_register_running(std::u16string_view file, KX_UNKNOWN* object);
 struct ComMoniker {
     std::u16string file; // The display name begins with it.
     std::vector<std::u16string> items = {};
+    std::u16string path = {}; // A link's file is here, when its name counts from a working folder.
 
     // Reads "file!item!item"; a backslash may stand between items too. When the file neither exists nor is
     // running, the result is MK_E_CANTOPENFILE, and `out` is filled all the same.
     [[nodiscard]] static int32_t parse(std::u16string_view display_name, ComMoniker* out);
 
+    // A link finds its source from other working folders too. Its name is the display name, and behind a 0
+    // the same with the path, if there is one.
+    void locate(); // which sets the path
+    std::u16string link_name() const;
+    [[nodiscard]] static int32_t parse_link_name(std::u16string_view name, ComMoniker* out);
+
     ComMoniker compose(std::u16string item) const;
     std::u16string display_name() const;
-    // It takes the object that is running for the file, or else has a new one of the file's class load it.
+    // It takes the object that is running for the file, or else has a new one of the file's class load it. A
+    // source that isn't at its full path any more may have moved with the working folder.
     [[nodiscard]] int32_t bind(const KX_GUID& interface, void** out) const;
 
     bool operator==(const ComMoniker&) const = default;

@@ -75,6 +75,9 @@ public:
 [[nodiscard]] int32_t com_storage_open(const char16_t* path, uint32_t mode, Counted<IStorage>* out);
 // S_OK when it is one, S_FALSE for another kind of file, else STG_E_FILENOTFOUND.
 [[nodiscard]] int32_t com_is_storage(const char16_t* path);
+// Whether the storage is the root of the file to which the path leads now. The working folder may have
+// changed since it was opened.
+bool com_is_of_file(IStorage* storage, const std::u16string& path);
 
 // A storage in memory from the bytes of a compound file, and those bytes for any storage.
 [[nodiscard]] int32_t com_storage_from_bytes(std::string_view bytes, Counted<IStorage>* out);

@@ -108,8 +108,9 @@ public:
 
 // "stdole32.tlb" is built in. A file in another format than ours gives TYPE_E_UNSUPFORMAT.
 [[nodiscard]] int32_t com_types_load(const char16_t* path, Counted<ITypeLib>* out);
-// It takes that minor version or else the highest above it, and its path for the locale, else for the primary
+// The path of that minor version or else of the highest above it, for the locale, else for the primary
 // language, else the neutral one.
+std::optional<std::u16string> com_registered_types(const ComLibraryAttributes& wanted);
 [[nodiscard]] int32_t com_types_load_registered(const ComLibraryAttributes& wanted, Counted<ITypeLib>* out);
 // The highest version of the library that the class's key "TypeLib" names.
 [[nodiscard]] int32_t com_types_of_class(const KX_GUID& class_id, uint32_t locale, Counted<ITypeLib>* out);

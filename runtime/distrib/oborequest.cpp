@@ -5,6 +5,8 @@
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obancest.h"
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
 #include "engine/calls/rthost.h"
@@ -14,8 +16,10 @@
 #include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
+#include "numbers/slots.h"
 
 #include <list>
+#include <ranges>
 
 // --- The frame ---------------------------------------------------------------------------------------------
 
@@ -103,6 +107,15 @@ std::optional<OB_REMOTE_ERROR> ob_work_for(COB_THIS* ctx, OB_CALLER caller,
     }
     rt_host_call_end(ctx, &frame);
     return error;
+}
+
+bool ob_is_open_member_call(COB_THIS* ctx, OB_CLASS_KEY type, const OB_IMARSHALING& call) {
+    static_assert(slots::omobject::invoke_method == slots::rbobject::invoke_method);
+    const auto is_a = [&](uint16_t system_class) {
+        return ob_is_class_descendant(ctx, ob_class_key(ctx->sys_group_id, system_class), type, nullptr);
+    };
+    return call.kind == OB_REQUEST_KIND::Invoke && call.member == slots::omobject::invoke_method &&
+           (is_a(classes::omobject) || is_a(classes::rbobject));
 }
 
 OB_OBJECT_REQUEST::OB_OBJECT_REQUEST(OB_IMARSHALING& marshaler)
@@ -222,6 +235,36 @@ private:
     std::list<ArrivedValue> plain_values_;
 };
 
+// The arguments of an open member, listed for the function that calls it. They stay where they are.
+class OpenMemberList {
+public:
+    OpenMemberList(COB_THIS* ctx, std::span<OBDATA> arguments) : ctx_(ctx) {
+        const OB_CLASS_KEY any = ob_class_key(OB_NO_GROUP, OB_ANY);
+        const std::span<OBDATA> listed = arguments.subspan(OB_OPEN_MEMBER_HEAD);
+        const auto count = static_cast<uint32_t>(listed.size());
+        list_ = ot_array_create_cells(ctx, any, ot_type_node_flags(ctx, any), nullptr, count);
+        for (uint32_t i = 0; list_ && i < count; ++i)
+            *ob_narray_cell(list_, i) = ob_node(listed[i].value, listed[i].flags, listed[i].type);
+        std::ranges::copy(arguments.first(OB_OPEN_MEMBER_HEAD), cells);
+        cells[OB_OPEN_MEMBER_HEAD] = ob_node(list_, OB_NEW_ARRAY, OB_ANY);
+        for (OBDATA& cell : cells)
+            cell.flags |= OB_REF_READONLY;
+    }
+    ~OpenMemberList() {
+        if (list_)
+            ob_narray_free(ctx_, list_);
+    }
+    OpenMemberList(const OpenMemberList&) = delete;
+    OpenMemberList& operator=(const OpenMemberList&) = delete;
+
+    explicit operator bool() const { return list_; }
+    OBDATA cells[OB_OPEN_MEMBER_HEAD + 1];
+
+private:
+    COB_THIS* const ctx_;
+    OB_NARRAY* list_;
+};
+
 struct Declaration {
     std::vector<OB_DECLARED> parameters;
     OB_CLASS_KEY result = OB_NO_CLASS_KEY;
@@ -253,6 +296,10 @@ private:
         if (!object)
             return KX_BAD_POINTER;
         OB_IMARSHALING& call = *marshaler;
+        const auto is_behind_head = call.arguments | std::views::drop(OB_OPEN_MEMBER_HEAD);
+        if (std::ranges::any_of(is_behind_head, &OB_MARSHALED_ARGUMENT::by_reference) &&
+            ob_is_open_member_call(ctx, ob_get_obinst_class_hndl(ctx, object.get()), call))
+            return call_open_member(ctx, object);
         const bool by_name = call.member == OB_BY_NAME;
         const bool is_checked = by_name || (call.is_outside && !call.is_accessor && !object->isProxy());
         ArrivedArguments arguments(call.border(ctx), is_checked);
@@ -275,6 +322,24 @@ private:
             rtReturnValFree(ctx);
             return KX_OK;
         }
+        return send_result(ctx, declared.result) && arguments.send_back(call.arguments) ? KX_OK : KX_FAIL;
+    }
+
+    int32_t call_open_member(COB_THIS* ctx, const WeakHolder& object) {
+        OB_IMARSHALING& call = *marshaler;
+        ArrivedArguments arguments(call.border(ctx), false);
+        const Declaration declared = declaration_of(ctx, object.get(), call.member);
+        const size_t known =
+            call.is_outside ? std::min<size_t>(OB_OPEN_MEMBER_HEAD, declared.parameters.size()) : 0;
+        if (!arguments.receive(call.arguments, std::span(declared.parameters).first(known)) || !object)
+            return KX_FAIL;
+        OpenMemberList listed(ctx, arguments.cells);
+        ctx->call_return = nullptr;
+        const int32_t status = !listed ? KX_FAIL
+                                       : object->invokeStatic(nullptr, call.member, std::size(listed.cells),
+                                                              listed.cells, nullptr);
+        if (status < 0)
+            return ctx->stop ? KX_FAIL : status;
         return send_result(ctx, declared.result) && arguments.send_back(call.arguments) ? KX_OK : KX_FAIL;
     }
 

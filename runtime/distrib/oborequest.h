@@ -25,6 +25,12 @@ private:
     virtual int32_t perform(COB_THIS* ctx, const WeakHolder& object) = 0;
 };
 
+// Members that no class declares, such as those of an OLE object, are called through one function of their
+// class, which gets their arguments in a list. What lies there by reference can't travel so: then the
+// arguments follow the name and their count one by one, and the object's session lists them again.
+bool ob_is_open_member_call(COB_THIS* ctx, OB_CLASS_KEY type, const OB_IMARSHALING& call);
+constexpr uint32_t OB_OPEN_MEMBER_HEAD = 2; // the name and the count
+
 // Runs scripts for a caller elsewhere, on a level of their own. What they leave uncaught is his affair, and
 // doesn't end this session: it is given back. The copy of an exception is made for a caller in this process.
 enum class OB_CALLER { InProcess, Outside };

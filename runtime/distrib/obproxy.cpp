@@ -6,6 +6,7 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
+#include "core/arrays/obarray.h"
 #include "core/values/otassign.h"
 #include "distrib/oborequest.h"
 #include "engine/calls/rtargs.h"
@@ -123,6 +124,7 @@ private:
     void name_routine(const OB_OBJECT_REMOTE& proxy, const char16_t* name, const char16_t* action);
     bool marshal_arguments(const RT_ARGUMENTS& given, bool posted);
     bool wants_variables(const RT_ARGUMENTS& given) const;
+    std::vector<OBDATA> open_arguments(const RT_ARGUMENTS& given) const;
     bool assign_back(const RT_ARGUMENTS& given);
     bool take_result(OBDATA* out);
 
@@ -550,13 +552,34 @@ bool OB_OBJECT_REMOTE::Operation::take_result(OBDATA* out) {
     return true;
 }
 
+// The arguments of an open member one by one, if some are passed by reference; else there are none.
+std::vector<OBDATA> OB_OBJECT_REMOTE::Operation::open_arguments(const RT_ARGUMENTS& given) const {
+    if (!marshaler_ || given.count != OB_OPEN_MEMBER_HEAD + 1 ||
+        !ob_is_open_member_call(ctx_, marshaler_->object_class, *marshaler_))
+        return {};
+    const OB_NARRAY* list = rt_argument(given, OB_OPEN_MEMBER_HEAD)->array;
+    std::vector<OBDATA> cells = {*rt_argument(given, 0), *rt_argument(given, 1)};
+    bool has_reference = false;
+    for (uint32_t i = 0; list && i < list->used(); ++i) {
+        cells.push_back(*ob_narray_cell(list, i));
+        if (cells.back().is_packet())
+            has_reference = true;
+        else
+            cells.back().flags |= OB_REF_READONLY; // The list keeps its data.
+    }
+    return has_reference ? cells : std::vector<OBDATA>();
+}
+
 int32_t OB_OBJECT_REMOTE::Operation::call(uint32_t count, OBDATA* arguments, OBDATA* result) {
-    const RT_ARGUMENTS given = given_arguments(ctx_, count, arguments);
+    const RT_ARGUMENTS taken = given_arguments(ctx_, count, arguments);
+    std::vector<OBDATA> open = open_arguments(taken);
+    const RT_ARGUMENTS given =
+        open.empty() ? taken : RT_ARGUMENTS{open.data(), sizeof(OBDATA), static_cast<uint32_t>(open.size())};
     int32_t status = KX_FAIL;
     rt_nested(ctx_, [&] {
         OuterException outer(ctx_);
         const bool marshaled = marshal_arguments(given, false);
-        ob_drop_arguments(ctx_, given);
+        ob_drop_arguments(ctx_, taken);
         status = outcome(marshaled && send([&] {
                              const CollectorPause pause(ctx_);
                              return assign_back(given) && take_result(result);

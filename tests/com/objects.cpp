@@ -113,6 +113,22 @@ protected:
     int32_t status = S_OK;
 };
 
+TEST_F(Components, TellTheirTypesInTheLanguageForWhichTheyAreRegistered) {
+    constexpr uint32_t JAPANESE = 0x411, GERMAN = 0x407;
+    const KX_GUID class_id = *com_new_guid(), library_id = *com_new_guid();
+    const Counted library(new ComTypeLibrary);
+    library->attributes = {library_id, JAPANESE, 1, 10};
+    ASSERT_EQ(library->save(u"types.tlb"), S_OK);
+    const std::u16string id = com_guid_text(library_id);
+    EXPECT_TRUE(com_registry_set(com_class_key(class_id) + u"\\TypeLib", id));
+    EXPECT_TRUE(com_registry_set(u"TypeLib\\" + id + u"\\1.10\\411\\Win32", u"types.tlb"));
+    Counted<ITypeLib> found;
+    for (const uint32_t locale : {COM_USER_LOCALE, COM_SYSTEM_LOCALE, JAPANESE})
+        EXPECT_EQ(com_types_of_class(class_id, locale, &found), S_OK);
+    EXPECT_EQ(com_types_of_class(class_id, GERMAN, &found), TYPE_E_LIBNOTREGISTERED);
+    EXPECT_EQ(com_registered_types({library_id, JAPANESE, 1, 2}), u"types.tlb");
+}
+
 TEST_F(Components, AreCalledWithVariablesAndArrays) {
     const Counted<IDispatch> server = create();
     ASSERT_TRUE(server);

@@ -77,11 +77,12 @@ TEST(Descriptions, AFileNameCantLeaveItsQuotes) {
     EXPECT_NE(source.find(u"native \"x~\"~~\""), source.npos);
 }
 
-struct Module {
+struct Modules {
     TestModule wide{u"native_wide.dll"};
+    TestModule ansi{u"native_ansi.dll"};
 };
 
-class Hosting : protected Module, public SourceLibrary {
+class Hosting : protected Modules, public SourceLibrary {
 protected:
     Hosting() { wide.description = DESCRIPTION; }
 
@@ -128,7 +129,10 @@ TEST_F(Hosting, BothRoadsGiveTheSameClasses) {
 }
 
 TEST_F(Hosting, AVisualObjectOwnsItsWindow) {
-    static constexpr uint32_t RED = 0x0000FF;
+    static constexpr uint32_t RED = 0x0000FF, DESTROY = KXW_USER + 1;
+    static kxInstance instance;
+    static bool has_ended;
+    has_ended = false;
     struct Gauge final : IKX_NativeObject {
         static void draw(kxWindow window, kxDeviceContext dc) {
             KXRect rect;
@@ -143,10 +147,17 @@ TEST_F(Hosting, AVisualObjectOwnsItsWindow) {
                 KXW_Paint(window, draw);
                 return 0;
             }
+            if (message == DESTROY) {
+                instance->destroy(true, true);
+                EXPECT_FALSE(has_ended);
+            }
             return KXW_DefaultProc(window, message, wparam, lparam);
         }
         kxResult Invoke(IKX_Session*, kxInstance, uint16_t, KXCallRecord*) override { return KXNI_OK; }
-        void Destroy() override { delete this; }
+        void Destroy() override {
+            has_ended = true;
+            delete this;
+        }
         const char16_t* WindowClassName() override { return u"Gauge"; }
         kxWindow CreateControl(uint32_t ex_style, const char16_t* text, uint32_t style, int32_t x, int32_t y,
                                int32_t width, int32_t height, kxWindow parent, uintptr_t) override {
@@ -168,7 +179,7 @@ TEST_F(Hosting, AVisualObjectOwnsItsWindow) {
     start_application();
     IKX_Session& session = *ob_get_extension_session(ctx);
     kxRuntimeClass type = session.FindClass(group(u"u_mine"), u"u_mine");
-    kxInstance instance = session.NewObject(type);
+    instance = session.NewObject(type);
     auto* gauge = static_cast<IKX_NativeObject*>(session.GetObjectWord(instance));
     ASSERT_TRUE(gauge);
 
@@ -202,6 +213,79 @@ TEST_F(Hosting, AVisualObjectOwnsItsWindow) {
     EXPECT_EQ(DrawVexaObject(ctx, picture.dc(), 2, 2, 4, 4, type->group->id, type->handle, 1, 2, 3, 4, 0, 6),
               9);
     EXPECT_EQ(ws_get_pixel(picture.dc(), {3, 3}), RED);
+
+    // The thread may be serving another session meanwhile.
+    const kxWindow last = ObVexaCreateControl(gauge, 0, u"", WS_POPUP, 0, 0, 40, 20, 0, 0);
+    const RunningSession other;
+    const ContextScope scope(other.ctx);
+    KXW_Send(last, DESTROY, 0, 0);
+    EXPECT_TRUE(has_ended);
+    KXW_DestroyWindow(last);
+}
+
+// A module's thread hands its news over to such a window.
+TEST_F(Hosting, AWindowWithoutAnObjectIsServedForTheSessionThatMadeIt) {
+    const auto class_of = [](const char* module) {
+        return std::string("from nonvisualobject native \"") + module +
+               "\"\nevent told (string text)\nend type\ntype variables\nstring heard\nend variables\n"
+               "forward prototypes\npublic subroutine listen ()\nend prototypes\n";
+    };
+    compile({{u"n_wide.udo", "global type n_wide " + class_of("native_wide.dll")},
+             {u"n_ansi.udo", "global type n_ansi " + class_of("native_ansi.dll")},
+             {u"n_wide_heir.udo", "global type n_wide_heir from n_wide\nend type\nevent told;\nheard = text\n"
+                                  "if text = 'fail' then heard = String(1 / 0)\nend event\n"},
+             {u"n_ansi_heir.udo", "global type n_ansi_heir from n_ansi\nend type\nevent told;\nheard = text\n"
+                                  "if text = 'fail' then heard = String(1 / 0)\nend event\n"}});
+    start_application();
+    IKX_Session& session = *ob_get_extension_session(ctx);
+    const RunningSession other;
+    const std::tuple<TestModule&, const char16_t*, const void*, const void*> modules[] = {
+        {wide, u"n_wide_heir", u"hello", u"fail"}, {ansi, u"n_ansi_heir", "hello", "fail"}};
+    for (const auto& [module, name, hello, fail] : modules) {
+        const kxRuntimeClass type = session.FindClass(group(name), name);
+        const kxInstance instance = session.NewObject(type);
+        kxWindow window = 0;
+        module.invoke = [&](const Call&) {
+            window = module.make_window(name);
+            return KXNI_OK;
+        };
+        KXCallRecord call;
+        ASSERT_EQ(
+            session.CallObjectRoutine(instance, session.FindRoutineIndex(type, u"listen", 0, u"", 1), &call),
+            KXNI_OK);
+        session.DisposeCall(&call);
+
+        const ContextScope scope(other.ctx);
+        const auto tell = [&](const void* text) {
+            const uint16_t told = session.FindRoutineIndex(type, u"told", 1, u"", 1);
+            KXCallRecord record;
+            session.PrepareCall(type, told, &record);
+            record.arguments->GetAt(0)->SetString(static_cast<const char16_t*>(text));
+            session.FireEvent(instance, told, &record);
+            session.DisposeCall(&record);
+        };
+        const uint32_t level = ctx->call_depth;
+        module.serving = [&] {
+            tell(hello);
+        };
+        KXW_Send(window, KXW_USER, 0, 0);
+        const kxString heard =
+            session.GetStringField(instance, session.FindFieldIndex(type, u"heard"), nullptr);
+        EXPECT_EQ(std::u16string(session.GetString(heard)), u"hello");
+
+        module.serving = [&] {
+            session.OpenLocalFrame();
+            tell(fail);
+            EXPECT_TRUE(session.IsExceptionPending());
+            crash();
+        };
+        KXW_Send(window, KXW_USER, 0, 0);
+        EXPECT_TRUE(session.IsExceptionPending()) << "It is told in this session's way.";
+        session.ClearException();
+        EXPECT_EQ(ctx->call_depth, level);
+        EXPECT_EQ(ctx->extensions->method, &*ctx->extensions->bottom);
+        KXW_DestroyWindow(window);
+    }
 }
 
 TEST_F(Hosting, AProgramServesTheWindowsOfItsSession) {

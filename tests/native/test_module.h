@@ -34,6 +34,12 @@ public:
     std::function<kxResult(const Call&)> invoke;
     std::function<kxResult(IKX_NativeObject**)> creating; // It takes the place of the plain object.
     std::function<kxResult(kxDeviceContext, const KXDrawRecord&)> drawing;
+    std::function<void()> serving; // It answers KXW_USER in the windows of the module's own procedure.
+    kxWindow make_window(const char16_t* class_name) const {
+        const auto procedure = reinterpret_cast<KXWindowProc>(os_module_symbol(handle_, "window_procedure"));
+        KXW_RegisterClass(class_name, procedure);
+        return KXW_CreateWindow(class_name, 0, u"", 0, 0, 0, 0, 0, 0);
+    }
     std::atomic<int> objects = 0;
     std::atomic<int> attached = 0;
     std::atomic<int> detached = 0;
@@ -67,6 +73,11 @@ private:
     }
     kxResult draw(kxDeviceContext dc, const KXDrawRecord* record) override { return drawing(dc, *record); }
     void notify(IKX_Session*, uint32_t notice) override { ++(notice == KXN_ATTACH ? attached : detached); }
+    intptr_t serve(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) override {
+        if (message == KXW_USER)
+            serving();
+        return KXW_DefaultProc(window, message, wparam, lparam);
+    }
 
     OsModule* const handle_;
 };

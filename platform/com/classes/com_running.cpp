@@ -21,6 +21,10 @@ static Counted<KX_UNKNOWN> running_for(std::u16string_view file) {
     return com_thread().running.find(IID_NULL, full_path(file));
 }
 
+static bool is_there(std::u16string_view file) {
+    return is_file(file) || running_for(file);
+}
+
 void com_register_running(const KX_GUID& class_id, KX_UNKNOWN* object) {
     com_thread().running.add(class_id, {}, object);
 }
@@ -57,12 +61,9 @@ int32_t com_class_of_file(std::u16string_view file, KX_GUID* out) {
 int32_t ComMoniker::parse(std::u16string_view name, ComMoniker* out) {
     *out = {};
     // A file's name may have a "!" too, so the longest one that is there counts.
-    const auto is_there = [name](size_t length) {
-        return is_file(name.substr(0, length)) || running_for(name.substr(0, length));
-    };
     const size_t shortest = std::min(name.find(u'!'), name.size());
     size_t end = name.size();
-    while (end > shortest && !is_there(end))
+    while (end > shortest && !is_there(name.substr(0, end)))
         end = name.rfind(u'!', end - 1);
     if (!end)
         return MK_E_SYNTAX;
@@ -75,7 +76,29 @@ int32_t ComMoniker::parse(std::u16string_view name, ComMoniker* out) {
         at = next;
     }
     *out = std::move(read);
-    return is_there(end) ? S_OK : MK_E_CANTOPENFILE;
+    return is_there(name.substr(0, end)) ? S_OK : MK_E_CANTOPENFILE;
+}
+
+void ComMoniker::locate() {
+    if (path.empty() && !file.empty() && !os_is_rooted(shr_to_utf8(file)))
+        path = shr_from_utf8(full_path(file));
+}
+
+std::u16string ComMoniker::link_name() const {
+    const std::u16string name = display_name();
+    return path.empty() ? name : name + u'\0' + ComMoniker{path, items}.display_name();
+}
+
+// Both names end with the items.
+int32_t ComMoniker::parse_link_name(std::u16string_view name, ComMoniker* out) {
+    const size_t end = std::min(name.find(u'\0'), name.size());
+    const std::u16string_view told = name.substr(0, end), full = name.substr(std::min(end + 1, name.size()));
+    const int32_t result = parse(full, out);
+    const size_t rest = full.size() - out->file.size();
+    if (out->file.empty() || rest >= told.size() || !told.ends_with(full.substr(out->file.size())))
+        return parse(told, out);
+    out->path = std::exchange(out->file, told.substr(0, told.size() - rest));
+    return result;
 }
 
 ComMoniker ComMoniker::compose(std::u16string item) const {
@@ -105,8 +128,9 @@ static int32_t load_file(const std::u16string& file, Counted<KX_UNKNOWN>& object
 
 int32_t ComMoniker::bind(const KX_GUID& interface, void** out) const {
     *out = nullptr;
-    Counted<KX_UNKNOWN> object = running_for(file);
-    if (const int32_t result = object ? S_OK : load_file(file, object); result < 0)
+    const std::u16string& source = !path.empty() && is_there(path) ? path : file;
+    Counted<KX_UNKNOWN> object = running_for(source);
+    if (const int32_t result = object ? S_OK : load_file(source, object); result < 0)
         return result;
     for (const std::u16string& item : items) {
         const auto container = com_query<IOleItemContainer>(object.get());

@@ -72,6 +72,11 @@ int32_t ComDocument::open(const char16_t* path, uint32_t mode, ComElement* root)
     return result;
 }
 
+bool ComDocument::is_at(const std::u16string& path) const {
+    std::error_code error;
+    return std::filesystem::equivalent(path_, os_full_path(shr_to_utf8(path)), error);
+}
+
 int32_t ComDocument::read(ComElement* root) {
     std::string bytes;
     if (!is_written_) {

@@ -14,6 +14,7 @@ public:
     [[nodiscard]] int32_t read(ComElement* root); // as it was last written
     [[nodiscard]] int32_t write(const ComElement& root);
 
+    bool is_at(const std::u16string& path) const;
     bool is_written() const {
         return is_written_;
     } // Until then a file that is to be replaced is the old one.

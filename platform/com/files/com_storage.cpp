@@ -361,6 +361,8 @@ public:
         return result;
     }
 
+    bool is_of_file(const std::u16string& path) const { return document_.is_at(path); }
+
 private:
     ComDocument document_;
 };
@@ -381,6 +383,11 @@ int32_t com_storage_open(const char16_t* path, uint32_t mode, Counted<IStorage>*
     if (result >= 0)
         *out = storage.get();
     return result;
+}
+
+bool com_is_of_file(IStorage* storage, const std::u16string& path) {
+    const auto* root = dynamic_cast<FileStorage*>(storage);
+    return root && root->is_of_file(path);
 }
 
 int32_t com_storage_from_bytes(std::string_view bytes, Counted<IStorage>* out) {

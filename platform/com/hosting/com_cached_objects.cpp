@@ -50,7 +50,7 @@ private:
     Counted<IStorage> content_;
 };
 
-// Its stream has the class of the source, one byte for the way of updating, and the display name in UTF-16.
+// Its stream has the class of the source, one byte for the way of updating, and the link's name in UTF-16.
 class Link final : public ComExtended<CachedObject, IOleLink> {
 public:
     Link() : ComExtended(IID_NULL) { status_ = OLEMISC_ISLINKOBJECT; }
@@ -68,12 +68,13 @@ public:
             return STG_E_DOCFILECORRUPT;
         option_ = bytes[sizeof(KX_GUID)] == char{OLEUPDATE_ONCALL} ? OLEUPDATE_ONCALL : OLEUPDATE_ALWAYS;
         // A source that isn't there now has its name all the same.
-        static_cast<void>(ComMoniker::parse(encoding_.decode(bytes.substr(sizeof(KX_GUID) + 1)), &name_));
+        static_cast<void>(
+            ComMoniker::parse_link_name(encoding_.decode(bytes.substr(sizeof(KX_GUID) + 1)), &name_));
         show(com_cached_picture(storage, DVASPECT_CONTENT));
         return com_read_class(stream.get(), &class_id_);
     }
     int32_t Save(IStorage* storage, bool) override {
-        const std::string rest = static_cast<char>(option_) + encoding_.encode(name_.display_name());
+        const std::string rest = static_cast<char>(option_) + encoding_.encode(name_.link_name());
         Counted<IStream> stream;
         int32_t result = storage->CreateStream(STREAM, COM_NEW_STORAGE, stream.receive());
         if (result >= 0)
@@ -87,7 +88,7 @@ public:
     int32_t GetDataHere(const ComFormat& format, ComMedium* medium) override {
         if (!is_source(format) || medium->kind != TYMED_ISTREAM)
             return DV_E_FORMATETC;
-        const std::string name = encoding_.encode(name_.display_name());
+        const std::string name = encoding_.encode(name_.link_name());
         return medium->stream->Write(name.data(), name.size(), nullptr);
     }
 
@@ -128,6 +129,7 @@ public:
     int32_t SetSourceMoniker(const ComMoniker& source, const KX_GUID& class_id) override {
         unbind();
         name_ = source;
+        name_.locate();
         class_id_ = class_id;
         is_dirty_ = true;
         return S_OK;

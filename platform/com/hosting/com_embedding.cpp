@@ -199,12 +199,12 @@ std::optional<std::string> com_offered_bytes(IDataObject* data, const ComFormat&
 }
 
 static std::u16string text_of(const std::string& bytes) {
-    return ShrEncoding(ShrEncoding::UTF16LE).decode(bytes).c_str();
+    return ShrEncoding(ShrEncoding::UTF16LE).decode(bytes);
 }
 
 std::optional<std::u16string> com_offered_file(IDataObject* data) {
     const auto bytes = com_offered_bytes(data, {com_format_number(u"FileName")});
-    return bytes ? std::optional(text_of(*bytes)) : std::nullopt;
+    return bytes ? std::optional(text_of(*bytes).c_str()) : std::nullopt;
 }
 
 std::optional<ComMoniker> com_offered_link(IDataObject* data) {
@@ -221,5 +221,5 @@ std::optional<ComMoniker> com_offered_link(IDataObject* data) {
         is_given ? text_of(com_read_stream(scratch.get(), COM_LINK_SOURCE_FORMAT).value_or(""))
                  : com_offered_file(data).value_or(u"");
     ComMoniker source;
-    return ComMoniker::parse(name, &source) < 0 ? std::nullopt : std::optional(source);
+    return ComMoniker::parse_link_name(name, &source) < 0 ? std::nullopt : std::optional(source);
 }

@@ -20,6 +20,7 @@
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_format.h"
 #include "shr/text/shr_text.h"
+#include "shr/text/shr_texts.h"
 
 #include <charconv>
 #include <cstdio>
@@ -259,13 +260,30 @@ std::map<Version, std::u16string> registered_versions(const KX_GUID& library) {
     return versions;
 }
 
-int32_t load_version(const std::u16string& key, uint32_t locale, Counted<ITypeLib>* out) {
-    constexpr uint32_t PRIMARY_LANGUAGE = 0x3FF;
+// Who asks for the user's or the system's language takes any other rather than nothing.
+std::optional<std::u16string> path_of_version(const std::u16string& key, uint32_t locale) {
+    constexpr uint32_t PRIMARY_LANGUAGE = 0x3FF, JAPANESE = 0x411, ENGLISH = 0x409;
+    const auto path_for = [&](const std::u16string& language) {
+        return com_registry_text(key + u'\\' + language + u"\\Win32");
+    };
+    const bool is_default = locale == COM_USER_LOCALE || locale == COM_SYSTEM_LOCALE;
+    if (is_default)
+        locale = shr_user_reads_japanese() ? JAPANESE : ENGLISH;
     for (const uint32_t tried : {locale, locale & PRIMARY_LANGUAGE, 0u}) {
-        if (const auto path = com_registry_text(key + shr_format(u"\\%X\\Win32", tried)))
-            return com_types_load(path->c_str(), out);
+        if (auto path = path_for(shr_format(u"%X", tried)))
+            return path;
     }
-    return TYPE_E_LIBNOTREGISTERED;
+    for (const std::u16string& language :
+         is_default ? com_registry_keys(key) : std::vector<std::u16string>()) {
+        if (auto path = path_for(language))
+            return path;
+    }
+    return std::nullopt;
+}
+
+int32_t load_if_registered(const std::optional<std::u16string>& path, Counted<ITypeLib>* out) {
+    *out = nullptr;
+    return path ? com_types_load(path->c_str(), out) : TYPE_E_LIBNOTREGISTERED;
 }
 
 } // namespace
@@ -296,22 +314,25 @@ int32_t com_types_load(const char16_t* path, Counted<ITypeLib>* out) {
     return S_OK;
 }
 
-int32_t com_types_load_registered(const ComLibraryAttributes& wanted, Counted<ITypeLib>* out) {
-    *out = nullptr;
+std::optional<std::u16string> com_registered_types(const ComLibraryAttributes& wanted) {
     std::u16string best;
     for (const auto& [version, key] : registered_versions(wanted.guid)) {
         if (version == Version(wanted.major, wanted.minor))
-            return load_version(key, wanted.locale, out);
+            return path_of_version(key, wanted.locale);
         if (version.first == wanted.major && version.second > wanted.minor)
             best = key;
     }
-    return best.empty() ? TYPE_E_LIBNOTREGISTERED : load_version(best, wanted.locale, out);
+    return best.empty() ? std::nullopt : path_of_version(best, wanted.locale);
+}
+
+int32_t com_types_load_registered(const ComLibraryAttributes& wanted, Counted<ITypeLib>* out) {
+    return load_if_registered(com_registered_types(wanted), out);
 }
 
 int32_t com_types_of_class(const KX_GUID& class_id, uint32_t locale, Counted<ITypeLib>* out) {
-    *out = nullptr;
     const auto library =
         com_guid_from_text(com_registry_text(com_class_key(class_id) + u"\\TypeLib").value_or(u""));
     const auto versions = registered_versions(library.value_or(IID_NULL));
-    return versions.empty() ? TYPE_E_LIBNOTREGISTERED : load_version(versions.rbegin()->second, locale, out);
+    return load_if_registered(
+        versions.empty() ? std::nullopt : path_of_version(versions.rbegin()->second, locale), out);
 }

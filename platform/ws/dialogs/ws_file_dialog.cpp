@@ -83,18 +83,26 @@ public:
     }
 
     WsChosenPaths ask() {
-        if (const auto answer = WsDialogDoor::ask(
-                {kind_, caption_, request_.path.empty() ? request_.folder : request_.path, request_.options}))
-            return answer->button == IDOK ? WsChosenPaths{WsChoice::Chosen, answer->paths}
-                                          : WsChosenPaths{WsChoice::Cancelled};
+        if (const auto answer =
+                WsDialogDoor::ask({kind_, caption_, request_.path.empty() ? request_.folder : request_.path,
+                                   request_.options})) {
+            if (answer->button != IDOK)
+                return {WsChoice::Cancelled};
+            for (const std::u16string& path : answer->paths)
+                chosen_.emplace_back(shr_to_utf8(path));
+            return conclude();
+        }
         if (!ws_user_is_present() || !create(request_.owner, caption_, FILE_DIALOG_SIZE))
             return {};
         add_controls();
         begin();
         const std::optional<uint16_t> button = run(chooses_folder() ? LIST : NAME);
-        if (button != IDOK)
-            return {button ? WsChoice::Cancelled : WsChoice::Failed};
-        if (!has(OFN_NOCHANGEDIR))
+        return button == IDOK ? conclude() : WsChosenPaths{button ? WsChoice::Cancelled : WsChoice::Failed};
+    }
+
+private:
+    WsChosenPaths conclude() const {
+        if (!has(OFN_NOCHANGEDIR) && !chosen_.empty())
             os_change_working_folder(chosen_.front().parent_path());
         WsChosenPaths result = {WsChoice::Chosen};
         for (const fs::path& path : chosen_) {
@@ -104,7 +112,6 @@ public:
         return result;
     }
 
-private:
     bool saves() const { return kind_ == WsDialogKind::SaveFile; }
     bool chooses_folder() const { return kind_ == WsDialogKind::Folder; }
     bool has(uint32_t option) const { return request_.options & option; }

@@ -99,15 +99,15 @@ static const ShrListNode* top_of(const ShrList* stack) {
 OBNativeMethod::Checkpoint::Checkpoint(const OBNativeMethod& method)
     : call_depth(method.ctx_->call_depth), stack_depth(rt_stack_depth(method.ctx_)),
       gc_running(method.ctx_->gc_running), level_marks(method.ctx_->level_marks.size()),
-      group(method.ctx_->curr_group), last_group(top_of(method.ctx_->group_stack)),
-      frame(method.ctx_->curr_frame), return_value(method.ctx_->return_value), run(method.ctx_->run),
-      arguments(method.ctx_->args) {}
+      frames(method.frames_.size()), group(method.ctx_->curr_group),
+      last_group(top_of(method.ctx_->group_stack)), frame(method.ctx_->curr_frame),
+      return_value(method.ctx_->return_value), run(method.ctx_->run), arguments(method.ctx_->args) {}
 
 // Frames that native code has left open lose their levels. A fault can also come from the depth of a
 // session's operation, which was given a bad address.
 void OBNativeMethod::Checkpoint::restore(OBNativeMethod& method, bool returned) const {
     COB_THIS* ctx = method.ctx_;
-    method.frames_.clear();
+    method.frames_.resize(std::min(method.frames_.size(), frames));
     if (!returned) {
         method.state_.method = &method;
         ctx->run = run;
@@ -136,6 +136,7 @@ KX_EXTENSION_STATE::KX_EXTENSION_STATE(COB_THIS* context) : ctx(context) {
 }
 
 KX_EXTENSION_STATE::~KX_EXTENSION_STATE() {
+    link->state = nullptr;
     ctx->extensions = nullptr;
 }
 

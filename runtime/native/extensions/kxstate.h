@@ -50,10 +50,19 @@ public:
     // Gives the body the session in the module's width, on a call level of its own. After a fault the result
     // is false, and the context is as it was before.
     bool run(const char16_t* operation, const auto& body) {
+        const ContextScope scope(ctx_); // The windows that it makes are this session's.
         const Checkpoint before(*this);
         ++ctx_->call_depth;
         const bool returned = kx_run_guarded(operation, [&] { body(session()); });
         before.restore(*this, returned);
+        return returned;
+    }
+    // The same on the caller's level: an error of a script that the body calls isn't left to the body.
+    bool run_on_same_level(const char16_t* operation, const auto& body) {
+        const Checkpoint before(*this);
+        const bool returned = kx_run_guarded(operation, body);
+        if (!returned)
+            before.restore(*this, returned);
         return returned;
     }
     void finish(); // It can run scripts.
@@ -79,6 +88,7 @@ private:
         uint32_t stack_depth;
         uint32_t gc_running;
         uint32_t level_marks;
+        size_t frames;
         OB_GROUP* group;
         const ShrListNode* last_group;
         const OB_ROUTINE_FRAME* frame;
@@ -99,6 +109,12 @@ private:
 // The base of the two session interfaces, for their owner.
 struct KXSessionFace {
     virtual ~KXSessionFace() = default;
+};
+
+// By which what may outlive a session finds it. The state is null when that has ended.
+struct KXSessionLink final : KX_COUNTED<> {
+    explicit KXSessionLink(KX_EXTENSION_STATE* session) : state(session) {}
+    KX_EXTENSION_STATE* state;
 };
 
 struct KX_EXTENSION_STATE {
@@ -125,6 +141,7 @@ struct KX_EXTENSION_STATE {
     }
 
     COB_THIS* const ctx;
+    const Counted<KXSessionLink> link{new KXSessionLink(this)};
     ObVexaMgr modules;
     OBNativeMethod* method = nullptr; // the current one
     std::optional<OBNativeMethod> bottom;
@@ -146,21 +163,6 @@ void kx_make_sessions(KX_EXTENSION_STATE& state);
 
 // Ends a native object of the group, whose instance has gone. It gives false after a fault.
 bool kx_end_native_object(COB_THIS* ctx, const OB_GROUP* group, IKX_NativeObject* object);
-
-// Runs the procedure of a native object's window. As with a method, an object whose instance is destroyed
-// meanwhile ends afterwards, and nothing that the procedure has made in the session stays.
-template <class Procedure>
-bool kx_visit_window(COB_THIS* ctx, IKX_NativeObject* object, const Procedure& procedure) {
-    OBNativeMethod method(ctx, true);
-    method.object = object;
-    const bool returned = procedure();
-    ctx->extensions->method = &method; // A fault may have come from within a further method.
-    method.close_open_frames();
-    method.finish();
-    if (method.ends_object)
-        kx_end_native_object(ctx, method.group, object);
-    return returned;
-}
 
 // The record is made on first use.
 inline KX_EXTENSION_STATE& kx_extension_state(COB_THIS* ctx) {

@@ -88,8 +88,8 @@ public:
                         (flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)) != 0};
         status = OLE_E_NOTRUNNING;
         const auto body = [&] {
-            status = object_->Invoke(id_, IID_NULL, dispatcher_.locale_, flags, &call,
-                                     wants_result ? &result : nullptr, &exception_, &bad_argument);
+            status = object_->Invoke(id_, IID_NULL, dispatcher_.locale_, flags | dispatcher_.own_flag(),
+                                     &call, wants_result ? &result : nullptr, &exception_, &bad_argument);
             if (status == DISP_E_EXCEPTION && exception_.fill)
                 exception_.fill(&exception_);
         };
@@ -173,7 +173,8 @@ std::optional<int32_t> KXOLEDISPATCHER::try_call(const KXROI_DISPATCHCALL& reque
     const bool is_described = member.parameters && member.parameters->size() == count;
     Arguments arguments(count);
     for (size_t position = 0; const OBDATA* cell : given) {
-        const KXOLE_PARAMETER parameter = is_described ? (*member.parameters)[position] : KXOLE_PARAMETER();
+        const KXOLE_PARAMETER parameter =
+            is_described ? (*member.parameters)[position] : KXOLE_PARAMETER{.keeps_unsigned = is_own_};
         KXOLE_PASSING passing;
         if (KXOLE_ObDataToTypedVariant(ctx, cell, &arguments[position], parameter, &passing))
             return roi::argument_not_passable;
@@ -213,7 +214,7 @@ std::optional<int32_t> KXOLEDISPATCHER::try_call(const KXROI_DISPATCHCALL& reque
     else if (action)
         ot_set_return_null(ctx, OB_ANY);
     else
-        return KXOLE_VariantToReturnValue(ctx, call.result, *this);
+        return KXOLE_VariantToReturnValue(ctx, call.result, *this, is_own_);
     return 0;
 }
 
@@ -245,7 +246,7 @@ std::optional<int32_t> KXOLEDISPATCHER::try_get(const KXROI_DISPATCHPROP& reques
     if (action == Action::exceptionfail)
         return is_count_failure(call.status) ? roi::get_index_count : roi::get_failed;
     if (action != Action::exceptionsubstitutereturnvalue)
-        return KXOLE_VariantToReturnValue(request.ctx, call.result, *this);
+        return KXOLE_VariantToReturnValue(request.ctx, call.result, *this, is_own_);
     call.answer.return_value();
     return 0;
 }
@@ -270,9 +271,9 @@ std::optional<int32_t> KXOLEDISPATCHER::try_set(const KXROI_DISPATCHPROP& reques
     const uint16_t type = FnValue(request.ctx, request.value).type();
     const bool is_unsigned = type == OB_UINT || type == OB_ULONG;
     KXOLE_PASSING passing;
-    if (const int32_t code =
-            KXOLE_ObDataToTypedVariant(request.ctx, request.value, &arguments[last],
-                                       {is_unsigned ? member.property_type : uint16_t{VT_VARIANT}}, &passing))
+    if (const int32_t code = KXOLE_ObDataToTypedVariant(
+            request.ctx, request.value, &arguments[last],
+            {is_unsigned ? member.property_type : uint16_t{VT_VARIANT}, false, is_own_}, &passing))
         return code;
     arguments.pass(last);
     const bool is_object = arguments[last].type == VT_DISPATCH;

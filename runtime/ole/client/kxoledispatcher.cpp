@@ -73,6 +73,7 @@ int32_t KXOLEDISPATCHER::connect(Counted<KX_UNKNOWN> identity, Counted<IDispatch
         return failure;
     identity_ = std::move(identity);
     dispatch_ = std::move(object);
+    is_own_ = static_cast<bool>(com_query<KXOLEINBOUND>(dispatch_.get()));
     KXOLE_AddActiveObject();
     return 0;
 }
@@ -226,6 +227,10 @@ static Counted<ITypeInfo> type_of(IDispatch* object, uint32_t locale) {
     return Counted<ITypeInfo>::adopt(type);
 }
 
+Counted<ITypeInfo> KXOLEDISPATCHER::description() const {
+    return is_own_ ? nullptr : type_of(dispatch_.get(), locale_);
+}
+
 // It is null when the type doesn't describe such a function.
 static std::shared_ptr<std::vector<KXOLE_PARAMETER>> KXOLE_EnumTypeInfo(ITypeInfo& type, int32_t id,
                                                                         uint16_t invoke) {
@@ -246,7 +251,7 @@ static std::shared_ptr<std::vector<KXOLE_PARAMETER>> KXOLE_EnumTypeInfo(ITypeInf
 // An object that tells no type may be of any.
 void KXOLEDISPATCHER::check_members() {
     ComTypeAttributes attributes;
-    const Counted<ITypeInfo> type = type_of(dispatch_.get(), locale_);
+    const Counted<ITypeInfo> type = description();
     const bool is_told = type && type->GetTypeAttr(&attributes) >= 0 && attributes.guid != IID_NULL;
     if (!is_told || members_type_ != attributes.guid)
         members_.clear();
@@ -283,7 +288,7 @@ int32_t KXOLEDISPATCHER::LookupName(const char16_t* name, Member* out) {
     }
     if (const int32_t result = GetIDsOfNames(name, &out->id); result < 0)
         return result;
-    if (const Counted<ITypeInfo> type = type_of(dispatch_.get(), locale_)) {
+    if (const Counted<ITypeInfo> type = description()) {
         out->parameters = KXOLE_EnumTypeInfo(*type, out->id, DISPATCH_METHOD);
         const auto setter = KXOLE_EnumTypeInfo(*type, out->id, DISPATCH_PROPERTYPUT);
         if (setter && !setter->empty())

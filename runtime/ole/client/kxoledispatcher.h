@@ -45,6 +45,10 @@ private:
 
     void abandon() override { Clear(); }
 
+    // What the object tells of its members. A script's instance converts for itself.
+    Counted<ITypeInfo> description() const;
+    uint16_t own_flag() const { return is_own_ ? KXOLEINBOUND::CALLED_BY_SCRIPT : uint16_t{0}; }
+
     bool is_transactional() const;
     int32_t create(const KX_GUID& class_id, Counted<KX_UNKNOWN>* out);
     int32_t connect(Counted<KX_UNKNOWN> identity, Counted<IDispatch> object, int32_t failure);
@@ -64,6 +68,7 @@ private:
 
     Counted<KX_UNKNOWN> identity_; // Both are there, or neither.
     Counted<IDispatch> dispatch_;
+    bool is_own_ = false; // It is a script's instance.
 
     // What is known of the members outlasts a connection, and serves the next object of the same type.
     std::unordered_map<std::u16string, Member, NameRules, NameRules> members_;

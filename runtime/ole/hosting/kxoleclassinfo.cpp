@@ -49,14 +49,12 @@ int32_t KXOLE_LoadRegTypeLibOfClass(const KX_GUID& class_id, Counted<ITypeLib>* 
 
 int32_t KXOLE_TypeLibPathOfClass(const KX_GUID& class_id, std::u16string* path) {
     path->clear();
-    const std::optional<ComLibraryAttributes> wanted = library_of(class_id);
+    std::optional<ComLibraryAttributes> wanted = library_of(class_id);
     if (!wanted)
         return roi::class_has_no_library;
     for (const uint32_t locale : LOCALES) {
-        char rest[32];
-        std::snprintf(rest, sizeof rest, "\\%x.%x\\%x\\win32", wanted->major, wanted->minor, locale);
-        *path =
-            com_registry_text(u"TypeLib\\" + com_guid_text(wanted->guid) + shr_from_utf8(rest)).value_or(u"");
+        wanted->locale = locale;
+        *path = com_registered_types(*wanted).value_or(u"");
         if (!path->empty())
             return 0;
     }

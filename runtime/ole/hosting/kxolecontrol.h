@@ -200,6 +200,7 @@ private:
         WsRect rect; // in the control, as the object knows it
         WsSurface picture;
         Counted<IOleDocumentView> view;
+        bool is_unsaved = false; // It has moved with changes, of which the object doesn't tell any more.
 
         ComControlInfo control_info;
         bool is_exclusive = false;
@@ -258,6 +259,7 @@ private:
     void end_object();
     void attach(const KXROI_PLACE& place);
     bool is_at(const KXROI_PLACE& place) const;
+    bool is_changed() const;
     [[nodiscard]] int32_t save_changes();
     int32_t make_image(Counted<IStorage>* image);
     int32_t replace(int32_t code, KXOLECONTENT& fresh, const KXROI_PLACE& place,

@@ -6,8 +6,6 @@
 #include "os/os_path.h"
 #include "shr/text/shr_text.h"
 
-#include <filesystem>
-
 constexpr uint32_t TO_CHANGE = STGM_READWRITE | STGM_SHARE_EXCLUSIVE;
 
 // --- The place ---------------------------------------------------------------------------------------------
@@ -27,11 +25,11 @@ bool KXOLECONTROL::is_at(const KXROI_PLACE& place) const {
         return false;
     if (place.storage)
         return shr_compare_lowered(place.name.c_str(), place_.name.c_str()) == 0;
-    ComStat own;
-    std::error_code error;
-    return content_.storage->Stat(&own) >= 0 && own.name &&
-           std::filesystem::equivalent(os_full_path(shr_to_utf8(own.name.get())),
-                                       os_full_path(shr_to_utf8(place.name)), error);
+    return com_is_of_file(content_.storage.get(), place.name);
+}
+
+bool KXOLECONTROL::is_changed() const {
+    return held_.is_unsaved || com_invoke(content_.object, &IPersistStorage::IsDirty) != S_FALSE;
 }
 
 // An object that gives way, or ends with its control, takes its changes home. One without a place lives in
@@ -39,7 +37,7 @@ bool KXOLECONTROL::is_at(const KXROI_PLACE& place) const {
 int32_t KXOLECONTROL::save_changes() {
     const Counted<IOleObject> object = content_.object;
     const bool has_home = object && !place_.name.empty();
-    return has_home && com_invoke(object, &IPersistStorage::IsDirty) != S_FALSE ? Save() : 0;
+    return has_home && is_changed() ? Save() : 0;
 }
 
 // The storage takes the control off its list.
@@ -51,6 +49,7 @@ int32_t KXOLECONTROL::CloseObject() {
 
 void KXOLECONTROL::MoveToStorage(IStorage* storage) {
     const Counted hold(this);
+    held_.is_unsaved = is_changed();
     com_invoke(content_.object, &IPersistStorage::HandsOffStorage);
     Counted<IStorage> member;
     if (storage->OpenStorage(place_.name.c_str(), TO_CHANGE, member.receive()) >= 0)
@@ -225,7 +224,10 @@ int32_t KXOLECONTROL::Save() {
         return code;
     if (place_.storage)
         place_.storage->has_changed = true;
-    return content_.Settle(*image, Counted(content_.storage)) ? 0 : roi::object_not_saved;
+    if (!content_.Settle(*image, Counted(content_.storage)))
+        return roi::object_not_saved;
+    held_.is_unsaved = false;
+    return 0;
 }
 
 int32_t KXOLECONTROL::SaveAs(const KXROI_PLACE& place) {
@@ -252,6 +254,7 @@ int32_t KXOLECONTROL::SaveAs(const KXROI_PLACE& place) {
         attach(place);
     if (parent)
         parent->has_changed = true;
+    held_.is_unsaved &= !is_written;
     if (!is_written)
         return parent ? roi::target_member_not_filled : roi::target_file_not_written;
     return 0;

@@ -50,6 +50,7 @@ public:
     }
 
     int32_t serve(uint16_t flags) {
+        is_called_by_script_ = flags & CALLED_BY_SCRIPT;
         if (flags & DISPATCH_PROPERTYGET && member_.is_readable)
             return get();
         if (flags & DISPATCH_PROPERTYPUT && member_.is_writable)
@@ -68,8 +69,8 @@ private:
     }
 
     int32_t deliver(const OBDATA* value) const {
-        const bool has_failed =
-            result_ && KXOLE_ObDataToVariant(ctx_, value, result_, object_.session_.get());
+        const bool has_failed = result_ && KXOLE_ObDataToVariant(ctx_, value, result_, object_.session_.get(),
+                                                                 is_called_by_script_);
         return has_failed ? fail(VariantType) : S_OK;
     }
 
@@ -293,7 +294,9 @@ private:
                                                     group, out);
         if (variant.type == VT_NULL)
             return take_null(variant, out);
-        return !KXOLE_VariantToObData(ctx_, &variant, out, as_blob);
+        const bool is_taken = !KXOLE_VariantToObData(ctx_, &variant, out, as_blob);
+        KXOLE_KeepUnsigned(variant, out);
+        return is_taken;
     }
 
     // Only a function that has run changes the client's variables.
@@ -318,7 +321,8 @@ private:
         const ComVariant nowhere = {};
         for (size_t position = 0; position < count; ++position)
             KXOLE_CleanUpOLEToKXCallArgument(ctx_, status < 0 ? &nowhere : &given_.rbegin()[position],
-                                             &arguments[position], object_.session_.get());
+                                             &arguments[position], object_.session_.get(),
+                                             is_called_by_script_);
         return status;
     }
 
@@ -330,6 +334,7 @@ private:
     ComVariant* const result_;
     ComException* const exception_;
     uint32_t* const bad_argument_;
+    bool is_called_by_script_ = false;
 };
 
 int32_t Inbound::Invoke(int32_t id, const KX_GUID& interface, uint32_t, uint16_t flags, ComCall* call,

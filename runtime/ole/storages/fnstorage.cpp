@@ -8,9 +8,12 @@ namespace {
 
 constexpr int16_t NO_OBJECT = -99;
 
+// Another session's object belongs to its thread, so a proxy has none.
 template <class Object>
 Object* object_in(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field) {
-    return instance ? reinterpret_cast<Object*>(ob_get_longptr_field(ctx, instance, field)) : nullptr;
+    return instance && instance->is_local
+               ? reinterpret_cast<Object*>(ob_get_longptr_field(ctx, instance, field))
+               : nullptr;
 }
 
 // The category of what the entry answers for the function's own storage or stream.
@@ -74,9 +77,13 @@ int16_t save_as(COB_THIS* ctx, FnText name, std::optional<OB_OBJECT*> container)
 
 int16_t open_stream(COB_THIS* ctx, FnThis self, OB_OBJECT* container, FnText name,
                     std::optional<KXROI_ACCESS> access, std::optional<KXROI_SHARING> sharing) {
+    constexpr int16_t PARENT_NOT_OPEN = -4;
     const KXROI_STREAM_OPEN request = {FN_OleStorageOfInstance(ctx, container), std::u16string(name),
                                        access.value_or(KXROI_ACCESS::Default),
                                        sharing.value_or(KXROI_SHARING::Default)};
+    const KXROISTREAM* own = FN_OleStreamOfInstance(ctx, self.instance);
+    if (container && !request.storage && own && !own->IsOpen())
+        return PARENT_NOT_OPEN;
     const int16_t result = call(ctx, KXROI_StreamOpen, request);
     if (!result)
         ob_set_obinst_field(ctx, self.instance, fields::omstream::parentstorage, container);

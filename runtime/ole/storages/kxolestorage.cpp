@@ -1,12 +1,9 @@
 #include "ole/storages/kxolestorage.h"
 
 #include "ole/floor/kxoledata.h"
-#include "os/os_path.h"
 #include "shr/text/shr_text.h"
 #include "ws/controls/lists/ws_combo_box.h"
 #include "ws/controls/lists/ws_list_box.h"
-
-#include <filesystem>
 
 static std::optional<uint32_t> mode_of(KXROI_ACCESS access) {
     switch (access) {
@@ -91,7 +88,6 @@ void KXOLESTORAGE::become(Counted<IStorage> storage, uint32_t mode, KXROISTORAGE
     storage_ = std::move(storage);
     mode_ = mode;
     name_ = name;
-    file_ = parent || name.empty() ? "" : os_full_path(shr_to_utf8(name));
     has_changed = false;
     set_parent(parent);
 }
@@ -133,22 +129,31 @@ static int32_t code_of_creation(int32_t result) {
 bool KXOLESTORAGE::is_named_by(const KXROI_STORAGE_SAVE_AS& request) const {
     if (request.parent)
         return request.parent == parent_ && shr_compare_lowered(request.name.c_str(), name_.c_str()) == 0;
-    std::error_code error;
-    return std::filesystem::equivalent(file_, os_full_path(shr_to_utf8(request.name)), error);
+    return com_is_of_file(storage_.get(), request.name);
 }
 
-int32_t KXOLESTORAGE::fill(IStorage& target) {
-    if (const int32_t code = save_children())
-        return code;
+int32_t KXOLESTORAGE::move_members() {
+    move_controls(storage_.get());
+    return move_children();
+}
+
+// The objects of controls are saved when all have come along, so that the old file stays as it was saved.
+int32_t KXOLESTORAGE::fill(const Counted<IStorage>& target) {
     close_streams();
-    if (!storage_ || storage_->CopyTo(&target) < 0)
+    if (storage_->CopyTo(target.get()) < 0)
         return roi::copy_failed;
-    move_controls(&target);
-    int32_t code = save_controls(false);
-    if (!code && target.Commit() < 0)
+    const Counted<IStorage> former = std::exchange(storage_, target);
+    int32_t code = move_members();
+    code = code ? code : save_controls(false);
+    code = code ? code : save_children();
+    if (!storage_) // A control's script has closed it.
+        return roi::copy_failed;
+    if (!code && target->Commit() < 0)
         code = roi::target_commit_failed;
-    if (code)
-        move_controls(storage_.get());
+    if (code) {
+        storage_ = former;
+        move_members();
+    }
     return code;
 }
 
@@ -172,12 +177,12 @@ int32_t KXOLESTORAGE::SaveAs(const KXROI_STORAGE_SAVE_AS& request) {
                        : com_storage_open(name, COM_NEW_STORAGE, &target);
     if (made < 0)
         return code_of_creation(made);
-    if (const int32_t code = fill(*target)) {
+    if (const int32_t code = fill(target)) {
         target->Revert(); // Else its release would write it over the file that was there.
         return code;
     }
     become(target, COM_NEW_STORAGE, request.parent, request.name);
-    return move_children();
+    return 0;
 }
 
 int32_t KXOLESTORAGE::FollowParent() {
@@ -185,8 +190,7 @@ int32_t KXOLESTORAGE::FollowParent() {
         KXOLE_RemoveActiveObject();
         return Clear(); // A control's script may have deleted it meanwhile.
     }
-    move_controls(storage_.get());
-    return move_children();
+    return move_members();
 }
 
 // --- Members -----------------------------------------------------------------------------------------------

@@ -21,11 +21,11 @@ private:
 
     void become(Counted<IStorage> storage, uint32_t mode, KXROISTORAGE* parent, const std::u16string& name);
     bool is_named_by(const KXROI_STORAGE_SAVE_AS& request) const;
-    int32_t fill(IStorage& target);
+    int32_t move_members();
+    int32_t fill(const Counted<IStorage>& target);
 
     Counted<IStorage> storage_;
     uint32_t mode_ = 0;
-    std::string file_; // The working folder may change, so this is the full path.
 };
 
 class KXOLESTREAM final : public KXROISTREAM {

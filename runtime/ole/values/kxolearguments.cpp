@@ -11,11 +11,14 @@
 
 // --- A script's call of a server ---------------------------------------------------------------------------
 
-int32_t KXOLE_VariantToReturnValue(COB_THIS* ctx, const ComVariant& result, const KXROIDISPATCHER& caller) {
+int32_t KXOLE_VariantToReturnValue(COB_THIS* ctx, const ComVariant& result, const KXROIDISPATCHER& caller,
+                                   bool keeps_unsigned) {
     OBDATA made;
     if (const int32_t code =
             KXOLE_ConvertVariantValue(ctx, result, &made, result.type == (VT_ARRAY | VT_UI1)))
         return code;
+    if (keeps_unsigned)
+        KXOLE_KeepUnsigned(result, &made);
     OBDATA value = made;
     if (made.is_object()) {
         KXROIDISPATCHER* dispatcher = KXROI_DispatcherOfInstance(ctx, made.instance);
@@ -99,14 +102,14 @@ int32_t KXOLE_MakeReferenceArgument(COB_THIS* ctx, OBDATA* argument, bool is_any
 }
 
 int32_t KXOLE_CleanUpOLEToKXCallArgument(COB_THIS* ctx, const ComVariant* variant, OBDATA* argument,
-                                         KXOLESESSION* session) {
+                                         KXOLESESSION* session, bool keeps_unsigned) {
     if (!argument->is_packet()) {
         rtDataFree(ctx, argument);
         return 0;
     }
     const OBDATA* variable = argument->packet ? ot_packet_cell(ctx, argument->packet) : nullptr;
     if (variable && variant->type & VT_BYREF)
-        KXOLE_StoreObDataInVariant(ctx, *variable, *variant, session);
+        KXOLE_StoreObDataInVariant(ctx, *variable, *variant, session, keeps_unsigned);
     rtReferenceArgFree(ctx, argument);
     return 0;
 }

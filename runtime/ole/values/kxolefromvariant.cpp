@@ -223,6 +223,16 @@ int32_t KXOLE_ConvertVariantValue(COB_THIS* ctx, const ComVariant& variant, OBDA
     // clang-format on
 }
 
+void KXOLE_KeepUnsigned(const ComVariant& variant, OBDATA* made) {
+    const uint16_t given = com_variant_value(variant).type;
+    const bool is_long = made->type == OB_LONG && (given == VT_UI4 || given == VT_UINT);
+    if (!is_long && (made->type != OB_INT || given != VT_UI2))
+        return;
+    made->type = is_long ? OB_ULONG : OB_UINT;
+    if (made->is_packet())
+        made->packet->type = made->packet->cell->type = made->type;
+}
+
 int32_t KXOLE_CoerceVTypeToKXType(COB_THIS* ctx, const ComVariant& variant, const OBDATA& variable,
                                   uint16_t group, OBDATA* out) {
     *out = null_of(classes::oleobject);
@@ -238,8 +248,11 @@ int32_t KXOLE_CoerceVTypeToKXType(COB_THIS* ctx, const ComVariant& variant, cons
                           {variable.instance, is_any ? OB_NO_CLASS_KEY : ob_class_key(group, variable.type)},
                           out);
     const bool is_blob = variable.type == OB_BINARY && !variable.is_array();
-    if (is_any)
-        return KXOLE_ConvertVariantValue(ctx, value, out, is_blob);
+    if (is_any) {
+        const int32_t code = KXOLE_ConvertVariantValue(ctx, value, out, is_blob);
+        KXOLE_KeepUnsigned(value, out);
+        return code;
+    }
 
     if (is_blob && is_array(value) && com_type_size(com_array_type(value.array)) == 1)
         return put_blob(ctx, value.array, out);

@@ -39,36 +39,34 @@ int32_t put_object(COB_THIS* ctx, const OBDATA& value, ComVariant* out, KXOLESES
     return 0;
 }
 
-// An unsigned number goes out as a signed one of its width. This is the number itself, for a place that has
-// room for it.
-std::optional<ComVariant> whole_number(const ComVariant& made, uint16_t type) {
-    ComVariant number = made;
-    if (type == OB_UINT && made.type == VT_I2)
-        number.type = VT_UI2;
-    else if (type == OB_ULONG && made.type == VT_I4)
-        number.type = VT_UI4;
-    else
-        return std::nullopt;
-    return number;
+// An unsigned number goes out as a signed one of its width. This is the type of the number itself, for a
+// place that has room for it.
+uint16_t whole_type(uint16_t made, uint16_t type) {
+    return type == OB_UINT && made == VT_I2 ? VT_UI2 : type == OB_ULONG && made == VT_I4 ? VT_UI4 : made;
+}
+
+ComVariant whole_number(ComVariant made, uint16_t type) {
+    made.type = whole_type(made.type, type);
+    return made;
 }
 
 int32_t store(const ComVariant& reference, const ComVariant& made, uint16_t type) {
-    const bool is_typed = reference.type != (VT_BYREF | VT_VARIANT);
-    const std::optional<ComVariant> number = is_typed ? whole_number(made, type) : std::nullopt;
-    return number && com_variant_store(reference, *number) >= 0 ? S_OK : com_variant_store(reference, made);
+    const ComVariant number = whole_number(made, type);
+    const bool is_other = reference.type != (VT_BYREF | VT_VARIANT) && number.type != made.type;
+    return is_other && com_variant_store(reference, number) >= 0 ? S_OK : com_variant_store(reference, made);
 }
 
 // --- Arrays ------------------------------------------------------------------------------------------------
 
 // A null element of a type that has no such value is left zero.
-int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to, KXOLESESSION* session) {
+int32_t fill(COB_THIS* ctx, const OB_NARRAY& from, ComArray* to, KXOLESESSION* session, bool keeps_unsigned) {
     const NestingLevel level;
     if (level.is_too_deep())
         return roi::not_expressible;
     for (uint32_t position = 0; position < from.used() && position < com_array_count(to); ++position) {
         ComValue value;
         const OBDATA* cell = ob_narray_cell(&from, position);
-        if (const int32_t code = KXOLE_ObDataToVariant(ctx, cell, &value, session))
+        if (const int32_t code = KXOLE_ObDataToVariant(ctx, cell, &value, session, keeps_unsigned))
             return code;
         const ComVariant element = com_array_element(to, position);
         if (com_array_type(to) == VT_VARIANT)
@@ -89,7 +87,8 @@ bool is_beyond_ascii(const OB_NARRAY& characters) {
 
 // A session makes automation objects of instances. What has no array of its own goes in variants: blobs, and
 // characters beyond ASCII.
-uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array, const KXOLESESSION* session) {
+uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array, const KXOLESESSION* session,
+                         bool keeps_unsigned) {
     const OBDATA* first = array.used() ? ob_narray_cell(&array, 0) : nullptr;
     if (first && first->is_object() && KXROI_DispatcherOfInstance(ctx, first->instance))
         return VT_DISPATCH;
@@ -97,12 +96,14 @@ uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array, const KXOLESESSI
     if (declared == OB_BINARY || (declared == OB_CHAR && is_beyond_ascii(array)))
         return VT_VARIANT;
     const uint16_t type = KXOLE_DeclaredVarType(ctx, ob_key_group(array.element_type), declared);
-    return session && type == VT_NULL && ob_names_class(declared) ? uint16_t{VT_DISPATCH} : type;
+    if (session && type == VT_NULL && ob_names_class(declared))
+        return VT_DISPATCH;
+    return keeps_unsigned ? whole_type(type, declared) : type;
 }
 
 // An array that it is to replace lends it the type and, as far as they fit, the lower bounds.
 int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, KXOLESESSION* session,
-                  const ComArray* model = nullptr) {
+                  bool keeps_unsigned, const ComArray* model = nullptr) {
     std::vector<ComBounds> bounds;
     if (array.kind == OB_NARRAY_DYNAMIC) {
         bounds.push_back({array.used(), 0});
@@ -112,9 +113,10 @@ int32_t put_array(COB_THIS* ctx, const OB_NARRAY& array, ComVariant* out, KXOLES
     }
     for (size_t at = 0; model && at < bounds.size() && at < com_array_dimensions(model); ++at)
         bounds[at].low = com_array_bounds(model)[at].low;
-    ComValue made(com_variant(
-        com_array_make(model ? com_array_type(model) : element_type_of(ctx, array, session), bounds)));
-    const int32_t code = made.type == VT_EMPTY ? roi::array_not_made : fill(ctx, array, made.array, session);
+    ComValue made(com_variant(com_array_make(
+        model ? com_array_type(model) : element_type_of(ctx, array, session, keeps_unsigned), bounds)));
+    const int32_t code =
+        made.type == VT_EMPTY ? roi::array_not_made : fill(ctx, array, made.array, session, keeps_unsigned);
     if (!code)
         *out = made.release();
     return code;
@@ -143,7 +145,8 @@ bool exchange_elements(ComArray* a, ComArray* b) {
 
 } // namespace
 
-int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* out, KXOLESESSION* session) {
+int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* out, KXOLESESSION* session,
+                              bool keeps_unsigned) {
     *out = {};
     const FnValue value(ctx, given);
     const OBDATA& cell = value.cell();
@@ -152,7 +155,7 @@ int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* ou
         return 0;
     }
     if (cell.is_array())
-        return put_array(ctx, *cell.array, out, session);
+        return put_array(ctx, *cell.array, out, session, keeps_unsigned);
     if (cell.is_object())
         return put_object(ctx, cell, out, session);
     if (cell.type == OB_BINARY)
@@ -183,20 +186,23 @@ int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* ou
     case VT_VARIANT: break; // An ANY that has never had a value is empty.
     default: out->type = VT_NULL; return cell.value && cell.type != OB_VOID ? roi::not_expressible : 0;
     }
+    if (keeps_unsigned)
+        *out = whole_number(*out, cell.type);
     return 0;
 }
 
 int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVariant* out,
                                    KXOLE_PARAMETER parameter, KXOLE_PASSING* passing) {
     *passing = KXOLE_PASSING::Value;
-    if (const int32_t code = KXOLE_ObDataToVariant(ctx, value, out); code || out->type == VT_NULL)
+    if (const int32_t code = KXOLE_ObDataToVariant(ctx, value, out, nullptr, parameter.keeps_unsigned);
+        code || out->type == VT_NULL)
         return code;
     const bool is_changed = out->type != parameter.type && parameter.type != VT_VARIANT;
     if (out->type == VT_BSTR && (parameter.type == VT_UI1 || parameter.type == VT_I1))
         *out = {.type = parameter.type, .ui8 = static_cast<uint8_t>(*ComOwnedText(out->text).get())};
     else if (is_changed && com_type_size(parameter.type)) {
-        const std::optional<ComVariant> number = whole_number(*out, FnValue(ctx, value).type());
-        if (!number || com_variant_change(out, *number, parameter.type) < 0)
+        const ComVariant number = whole_number(*out, FnValue(ctx, value).type());
+        if (com_variant_change(out, number, parameter.type) < 0)
             std::ignore = com_variant_change(out, *out, parameter.type);
     }
 
@@ -213,12 +219,13 @@ int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVarian
 }
 
 int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const ComVariant& reference,
-                                   KXOLESESSION* session) {
+                                   KXOLESESSION* session, bool keeps_unsigned) {
     const ComVariant before = com_variant_value(reference);
     const bool are_arrays = before.type & VT_ARRAY && before.array && value.is_array() && value.array;
     ComValue made;
-    if (const int32_t code = are_arrays ? put_array(ctx, *value.array, &made, session, before.array)
-                                        : KXOLE_ObDataToVariant(ctx, &value, &made, session))
+    if (const int32_t code = are_arrays
+                                 ? put_array(ctx, *value.array, &made, session, keeps_unsigned, before.array)
+                                 : KXOLE_ObDataToVariant(ctx, &value, &made, session, keeps_unsigned))
         return code;
     if (are_arrays && exchange_elements(before.array, made.array))
         return 0;

@@ -11,9 +11,12 @@
 
 class KXROIDISPATCHER;
 
-// A script's instance as the server hands it out. It is recognised when it comes back.
+// A script's instance as the server hands it out. It is recognised when it comes back, and by the scripts
+// that call it: it knows its parameters better than any type library, and unsigned numbers go to and fro as
+// such.
 class KXOLEINBOUND : public IDispatch {
 public:
+    static constexpr uint16_t CALLED_BY_SCRIPT = 0x4000; // beside the DISPATCH_ flags of Invoke
     using Extends = IDispatch;
     static constexpr KX_GUID IID = {0xDDDD0011, 0xDDDD, 0x1000, {0x80, 0, 8, 0, 9, 0xAC, 0x61, 0xA9}};
     virtual bool BelongsToRuntime(const COB_THIS* ctx) = 0;
@@ -53,15 +56,16 @@ std::optional<double> KXOLE_DateTimeToDate(ShrDateTime moment, uint16_t type);
 // --- To variants -------------------------------------------------------------------------------------------
 
 // The variant owns its value, also for a packet; what it held before isn't freed. A character beyond
-// ASCII becomes a text.
+// ASCII becomes a text, and an unsigned number a signed one of its width, unless it is to be kept.
 KX_API int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* value, ComVariant* out,
-                                     KXOLESESSION* session = nullptr);
+                                     KXOLESESSION* session = nullptr, bool keeps_unsigned = false);
 
 // How an argument reaches a server: as it is, behind a reference of its own type, or behind one to a variant.
 enum class KXOLE_PASSING { Value, Reference, VariantReference };
 struct KXOLE_PARAMETER {
     uint16_t type = VT_VARIANT;
     bool is_reference = false;
+    bool keeps_unsigned = false;
 };
 // A value that can't be changed to the parameter's type keeps its own.
 int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVariant* out,
@@ -70,13 +74,15 @@ int32_t KXOLE_ObDataToTypedVariant(COB_THIS* ctx, const OBDATA* value, ComVarian
 // Gives a caller's reference the value, changed to the type that lies there. A null becomes that type's empty
 // value. When a change is impossible the place keeps what it has.
 int32_t KXOLE_StoreObDataInVariant(COB_THIS* ctx, const OBDATA& value, const ComVariant& reference,
-                                   KXOLESESSION* session);
+                                   KXOLESESSION* session, bool keeps_unsigned = false);
 
 // --- From variants -----------------------------------------------------------------------------------------
 
 // References are followed. With `as_blob` an array of bytes becomes a blob.
 int32_t KXOLE_ConvertVariantValue(COB_THIS* ctx, const ComVariant& variant, OBDATA* out,
                                   bool as_blob = false);
+// Gives the number that was made of an unsigned one that type again.
+void KXOLE_KeepUnsigned(const ComVariant& variant, OBDATA* made);
 
 // Makes a value that fits the variable, whose class is read in the group. An OLE object that the variable
 // holds is connected anew, and is that value. An unbounded array takes the variant's size; a bounded one
@@ -87,7 +93,8 @@ int32_t KXOLE_CoerceVTypeToKXType(COB_THIS* ctx, const ComVariant& variant, cons
 // --- A script's call of a server ---------------------------------------------------------------------------
 
 // An object in the result is linked to the caller's control.
-int32_t KXOLE_VariantToReturnValue(COB_THIS* ctx, const ComVariant& result, const KXROIDISPATCHER& caller);
+int32_t KXOLE_VariantToReturnValue(COB_THIS* ctx, const ComVariant& result, const KXROIDISPATCHER& caller,
+                                   bool keeps_unsigned);
 // It does nothing for an argument that is no packet.
 int32_t KXOLE_CopyBackReferenceArgument(COB_THIS* ctx, const ComVariant& value, const OBDATA& argument);
 
@@ -109,4 +116,4 @@ int32_t KXOLE_MakeReferenceArgument(COB_THIS* ctx, OBDATA* argument, bool is_any
 // Ends the argument, which can run scripts. Before that, a packet's value goes back through the caller's
 // variant if that is a reference. The result is 0.
 KX_API int32_t KXOLE_CleanUpOLEToKXCallArgument(COB_THIS* ctx, const ComVariant* variant, OBDATA* argument,
-                                                KXOLESESSION* session);
+                                                KXOLESESSION* session, bool keeps_unsigned = false);

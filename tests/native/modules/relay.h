@@ -10,4 +10,5 @@ struct Relay {
     virtual kxResult call_global(IKX_Session* session, const void* name, KXCallRecord* call) = 0;
     virtual kxResult draw(kxDeviceContext dc, const KXDrawRecord* record) = 0;
     virtual void notify(IKX_Session* session, uint32_t notice) = 0;
+    virtual intptr_t serve(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) = 0;
 };

@@ -7,6 +7,11 @@ KXX_EXPORT const void* connect_relay(Relay* test) {
     return kx_this_module();
 }
 
+// The engine knows by its address whose windows it serves.
+KXX_EXPORT intptr_t window_procedure(kxWindow window, uint32_t message, uintptr_t wparam, intptr_t lparam) {
+    return relay->serve(window, message, wparam, lparam);
+}
+
 uint32_t KXX_GetVersion() {
     return KXX_VERSION;
 }
