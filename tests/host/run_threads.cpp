@@ -304,8 +304,9 @@ protected:
         shr_lib_close(library);
     }
 
-    int32_t run(const char16_t* command_line = nullptr) {
-        const FN_RUNEXEINFO info = {.command_line = command_line, .file = file.path()};
+    int32_t run(const char16_t* command_line = nullptr, std::chrono::milliseconds last_work = FN_LAST_WORK) {
+        const FN_RUNEXEINFO info = {
+            .command_line = command_line, .file = file.path(), .last_work = last_work};
         testing::internal::CaptureStderr();
         const int32_t exit_code = FN_RunExecutableEx(&info);
         told = testing::internal::GetCapturedStderr();
@@ -405,9 +406,29 @@ TEST_F(Application, ThousandsOfPostedCallsKeepNobodyWaiting) {
 
 // One Yield, and the end of the application after its last window.
 TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
-    build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'on '", "if story = 'on  ' then leave(3)",
-          "public subroutine again (); post again()\nend subroutine\n");
-    EXPECT_EQ(run(), 3) << told;
+    constexpr std::chrono::milliseconds SHORT{50};
+    for (const int32_t exit_code : {0, 3}) {
+        build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'on '",
+              "if story = 'on  ' then leave(" + std::to_string(exit_code) + ")",
+              "public subroutine again (); post again()\nend subroutine\n");
+        EXPECT_EQ(run(nullptr, SHORT), exit_code ? exit_code : 1);
+        EXPECT_NE(told.find("posted calls"), std::string::npos) << told;
+    }
+}
+
+// The last portion opens a window, whose timer has to tick although another call goes on posting itself, or
+// the portion itself waits for the end.
+TEST_F(Application, WorkInPortionsOutlivesTheLastWindow) {
+    const std::string portions = "public subroutine work (long left); if left > 0 then post work(left - 1)\n"
+                                 "if left > 0 then return\nstory = 'done '\n"
+                                 "OpenWithParm(w_busy, 'post')\n";
+    for (const std::string end : {"", "do while IsValid(w_busy); Yield(); loop\n"}) {
+        for (const std::string open : {"OpenWithParm(w_step, 3); ", ""}) {
+            build(open + "post work(20000)", "if story = 'done post ' then leave(3)",
+                  portions + end + "end subroutine\n");
+            EXPECT_EQ(run(), 3) << open << end << told;
+        }
+    }
 }
 
 // The clock's script takes longer than its interval, and yields itself.

@@ -5,6 +5,7 @@
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnctlcall.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/events/fnstore.h"
 #include "host/toolbars/fntoolbar.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
@@ -30,6 +31,9 @@ int16_t move(FN_CTLDATA& ctl, int16_t x, int16_t y) {
         uis_dock_move(ws_parent(ctl.hwnd), place);
     } else if (ws_is_maximized(ctl.hwnd)) {
         return -1;
+    } else if (ws_is_minimized(ctl.hwnd)) { // It will come back there.
+        ws_set_normal_rect(ctl.hwnd, WsRect::at(place, ws_normal_rect(ctl.hwnd).size()));
+        FN_CtlStorePixels(ctl, fields::window::x, place.x, place.y);
     } else {
         ws_set_window_pos(ctl.hwnd, WS_TO_TOP, WsRect::at(place, {}),
                           SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
@@ -81,16 +85,15 @@ bool may_be_topmost(FN_CTLDATA& ctl) {
 }
 
 int16_t set_position(FN_CTLDATA& ctl, enums::setpostype position, std::optional<OB_OBJECT*> other) {
-    const auto put_behind = [&](WsWindow behind) {
-        return ws_set_window_pos(ctl.hwnd, behind, {}, SWP_NOSIZE | SWP_NOMOVE);
-    };
     const FN_CTLREF sibling = FN_ActObjFromInstance(ctl.context, other.value_or(nullptr));
     switch (position) {
-    case enums::setpostype::totop: return fn_status(put_behind(WS_TO_TOP));
-    case enums::setpostype::tobottom: return fn_status(put_behind(WS_TO_BOTTOM));
-    case enums::setpostype::behind: return fn_status(sibling && sibling->hwnd && put_behind(sibling->hwnd));
-    case enums::setpostype::topmost: return fn_status(may_be_topmost(ctl) && put_behind(WS_TO_TOPMOST));
-    case enums::setpostype::notopmost: return fn_status(may_be_topmost(ctl) && put_behind(WS_TO_NOT_TOPMOST));
+    case enums::setpostype::totop: return fn_status(FN_CtlRank(ctl, WS_TO_TOP));
+    case enums::setpostype::tobottom: return fn_status(FN_CtlRank(ctl, WS_TO_BOTTOM));
+    case enums::setpostype::behind:
+        return fn_status(sibling && sibling->hwnd && FN_CtlRank(ctl, sibling->hwnd));
+    case enums::setpostype::topmost: return fn_status(may_be_topmost(ctl) && FN_CtlRank(ctl, WS_TO_TOPMOST));
+    case enums::setpostype::notopmost:
+        return fn_status(may_be_topmost(ctl) && FN_CtlRank(ctl, WS_TO_NOT_TOPMOST));
     }
     return -1;
 }

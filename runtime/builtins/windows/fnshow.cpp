@@ -36,7 +36,7 @@ void show_window(FN_CTLDATA& ctl, bool visible) {
     const uint32_t command = visible ? show_command(ctl) : SW_HIDE;
     ctl.fields().set_flag(fields::graphicobject::visible, visible);
     if (visible)
-        ws_bring_to_top(ctl.hwnd);
+        FN_CtlComeForward(ctl);
     if (ctl.state<FN_USER_OBJECT_STATE>().is_tab_page) {
         FN_TabUpdatePage(ctl, fields::graphicobject::visible);
     } else {

@@ -163,14 +163,17 @@ void FN_DrawObjResize(FN_CTLDATA& ctl, WsSize size, bool write_fields) {
 
 namespace {
 
-// Hidden objects go along, so that they are in their place when they are shown. Their fields stay.
+// Hidden objects go along, so that they are in their place when they are shown. As with controls, the fields
+// tell the new place.
 void scroll_along(FN_CTLDATA& ctl, WsPoint by) {
     FN_DrawObjInvalidate(ctl);
     ctl.x += by.x;
     ctl.y += by.y;
+    FN_CtlStorePixels(ctl, place_field(ctl), ctl.x, ctl.y);
     if (is_line(ctl)) {
         ctl.width += by.x;
         ctl.height += by.y;
+        FN_CtlStorePixels(ctl, size_field(ctl), ctl.width, ctl.height);
     }
     FN_DrawObjInvalidate(ctl);
 }

@@ -27,17 +27,28 @@ FN_FILLER fill_range(FN_CTLDATA& ctl, const char16_t* class_name, uint32_t style
     return in;
 }
 
-// Scripts can set a range without the fields, so an assigned end leaves the other one where it is. The
-// position is kept within the range, in the field too.
+// The range as the fields have last set it.
+struct GivenRange {
+    int32_t minimum = 0;
+    int32_t maximum = 0;
+};
+
+// Scripts can set a range without the fields, so an assigned end leaves the other one where it is. A range
+// that moves down has its ends the wrong way round until both are assigned, and a scroll bar then tells its
+// minimum for both. The position is kept within the range, in the field too.
 template <class Class, class Get, class SetRange, class SetPosition>
 void follow_range(FN_CTLDATA& ctl, uint32_t field, Get live, SetRange set_range, SetPosition set_position) {
-    const FN_RANGE_DATA range = live();
     const int32_t value = ctl.fields().integer(field);
-    if (field == Class::position)
+    if (field == Class::position) {
         set_position(value);
-    else
-        set_range(field == Class::minposition ? value : range.minimum,
-                  field == Class::maxposition ? value : range.maximum);
+    } else {
+        const FN_RANGE_DATA range = live();
+        auto& given = ctl.state<GivenRange>();
+        if (range.minimum != given.minimum || range.maximum != std::max(given.minimum, given.maximum))
+            given = {range.minimum, range.maximum};
+        (field == Class::minposition ? given.minimum : given.maximum) = value;
+        set_range(given.minimum, given.maximum);
+    }
     if (ctl.alive())
         ctl.fields().set_integer(Class::position, live().position);
 }

@@ -24,10 +24,13 @@ bool add_page(FN_CTLDATA& tab, OB_OBJECT* instance, const FN_PARAMETER& paramete
     ws_remove_property(tab.hwnd, FN_ON_DEMAND_PROPERTY);
     if (!created || !FN_UserObjectAttach(tab, page))
         return false;
-    if (on_demand)
-        FN_TabKeepParameter(*page, parameter);
-    else
+    if (!on_demand) {
         FN_ConstructControl(*page);
+    } else {
+        FN_TabKeepParameter(*page, parameter);
+        if (tab.send(TCM_GETCURSEL) == FN_TabIndexOf(*page))
+            FN_TabCreatePage(*page);
+    }
     FN_TabResize(tab);
     if (const int32_t last = FN_TabIndexOf(*page); index >= 0 && index < last)
         FN_TabMoveItem(tab, last, index);

@@ -28,6 +28,8 @@ bool open_control(FN_CTLDATA& parent, OB_OBJECT* instance, WsPoint place, FN_WIT
     const uint32_t style = std::exchange(ctl->style, ctl->style & ~WS_VISIBLE);
     if (!FN_CtlCreate(*ctl, parent.hwnd))
         return false;
+    if (!ctl->bringToTop)
+        FN_CtlRank(*ctl, WS_TO_BOTTOM);
     if (OB_OBJECT_LOCAL* local = ob_as_local(instance))
         local->placeIn(parent.instance.get());
     ctl->style = style;

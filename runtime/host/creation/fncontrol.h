@@ -21,6 +21,14 @@ WsWindow FN_CreateEngineControl(const WsCreation& creation);
 // fails, nothing is left of any.
 KX_API std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, WsWindow parent);
 
+// Puts a window or control behind a sibling or, as WS_TO_... says, elsewhere. Group boxes stay beneath all
+// other controls, and beneath the smaller boxes that they frame: that is the bottom for them, and for others
+// the bottom lies above them. Only a script that asks for the top gets a box there.
+bool FN_CtlRank(FN_CTLDATA& ctl, WsWindow behind);
+
+// What is to be shown comes to the top, but a box stays where it is.
+void FN_CtlComeForward(FN_CTLDATA& ctl);
+
 // The field that lists the controls of such a class.
 std::optional<uint32_t> FN_ControlArrayField(uint16_t class_id);
 

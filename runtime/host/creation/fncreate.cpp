@@ -154,10 +154,10 @@ std::optional<FN_CTLLIST> FN_CtlCreateAll(COB_THIS* ctx, OB_OBJECT* container, W
             return std::nullopt;
         }
     }
-    // Later controls lie beneath earlier ones, but a group box mustn't hide those that it frames.
-    for (auto box = controls.rbegin(); box != controls.rend(); ++box) {
-        if ((*box)->is(classes::groupbox) && !(*box)->bringToTop)
-            ws_set_window_pos((*box)->hwnd, WS_TO_BOTTOM, {}, SWP_NOSIZE | SWP_NOMOVE | SWP_NOACTIVATE);
+    // Later controls lie beneath earlier ones.
+    for (const FN_CTLREF& box : controls) {
+        if (box->is(classes::groupbox) && !box->bringToTop)
+            FN_CtlRank(*box, WS_TO_BOTTOM);
     }
     if (parent && class_id != classes::tab && !FN_RtActive(ctx))
         FN_WindowShow(ctx, parent);

@@ -16,7 +16,7 @@ void FN_CtlInit(FN_CTLDATA& ctl) {
         ws_frame_changed(ctl.hwnd); // A scroll bar that the contents brought changes sides.
     }
     if (ctl.bringToTop)
-        ws_set_window_pos(ctl.hwnd, WS_TO_TOP, {}, SWP_NOSIZE | SWP_NOMOVE);
+        FN_CtlRank(ctl, WS_TO_TOP);
 }
 
 void FN_CtlCreateChildren(FN_CTLDATA& container) {

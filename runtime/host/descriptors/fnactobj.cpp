@@ -27,6 +27,7 @@ struct FN_ACTIVE_OBJECTS {
     std::map<uint64_t, Entry> entries; // by registration
     std::unordered_map<const OB_OBJECT*, FN_CTLDATA*> by_instance;
     uint64_t registrations = 0;
+    uint32_t data_stores = 0; // among the entries
 };
 
 namespace {
@@ -71,6 +72,7 @@ void FN_ActObjRegister(const FN_CTLREF& ctl, WsWindow owner) {
         objects->entries.end(), ctl->registration,
         FN_ACTIVE_OBJECTS::Entry{ctl, ctl->is(classes::datastore) ? nullptr : instance, instance});
     objects->by_instance[instance] = ctl.get();
+    objects->data_stores += ctl->is(classes::datastore);
     FN_ActObjSetWindow(*ctl, ctl->hwnd);
 }
 
@@ -88,6 +90,7 @@ RootHolder FN_ActObjUnregister(FN_CTLDATA& ctl) {
     FN_ACTIVE_OBJECTS& objects = *objects_of(ctl.context);
     FN_ACTIVE_OBJECTS::Entry entry =
         std::move(objects.entries.extract(std::exchange(ctl.registration, 0)).mapped());
+    objects.data_stores -= ctl.is(classes::datastore);
     if (const auto found = objects.by_instance.find(entry.key);
         found != objects.by_instance.end() && found->second == &ctl)
         objects.by_instance.erase(found);
@@ -164,7 +167,8 @@ FN_CTLLIST FN_ActObjListOwned(COB_THIS* ctx, WsWindow window) {
 }
 
 uint32_t FN_ActObjCountWindows(COB_THIS* ctx) {
-    return listed(ctx, [](const FN_CTLDATA& ctl) { return !ctl.is(classes::datastore); }).size();
+    const FN_ACTIVE_OBJECTS* objects = objects_of(ctx);
+    return objects ? static_cast<uint32_t>(objects->entries.size()) - objects->data_stores : 0;
 }
 
 uint32_t FN_ActObjCountOwned(COB_THIS* ctx, WsWindow window) {

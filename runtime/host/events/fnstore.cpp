@@ -62,11 +62,15 @@ void FN_CtlStoreWindowState(FN_CTLDATA& ctl, uintptr_t size_type) {
 }
 
 void FN_CtlStorePosition(FN_CTLDATA& ctl, uint32_t x) {
+    if (ws_is_minimized(ctl.hwnd))
+        return;
     const WsPoint place = ws_map_rect(0, reference_window(ctl), ws_window_rect(ctl.hwnd)).origin();
     FN_CtlStorePixels(ctl, x, place.x, place.y);
 }
 
 void FN_CtlStoreSize(FN_CTLDATA& ctl, uint32_t width) {
+    if (ws_is_minimized(ctl.hwnd))
+        return;
     const WsSize size = ws_window_rect(ctl.hwnd).size();
     FN_CtlStorePixels(ctl, width, size.width, size.height);
 }

@@ -28,7 +28,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds LONGEST_TURN{100}; // of messages
+constexpr std::chrono::milliseconds LONGEST_TURN{100}; // of messages, and of what is posted while a loop ends
+constexpr size_t MOST_BEFORE_A_KEY = 1000;             // posted calls
 
 // The state of one loop.
 class Dispatcher {
@@ -68,7 +69,8 @@ private:
     bool is_messages_turn_ = false;
     Clock::time_point end_of_turn_;
     size_t owed_ = 0;                     // requests that come before the next message
-    std::optional<size_t> last_requests_; // that are served before the loop ends
+    std::optional<size_t> last_requests_; // that waited when the loop was told to end
+    Clock::time_point end_of_followers_;  // for those that came since
 };
 
 int32_t Dispatcher::execute(OB_REQUEST& request) {
@@ -119,7 +121,7 @@ std::optional<int32_t> Dispatcher::pump() {
     const int32_t result = handler()->pumpOne(&pumped);
     exit |= pumped.exit; // A step may pump twice, and only the first one hears of the end.
     if (const OB_REQUEST_QUEUE::Posted posted = queue->posted(); posted.all != posted_before)
-        owed_ = posted.waiting <= OB_MOST_FOLLOWERS ? posted.waiting : 0;
+        owed_ = posted.waiting <= MOST_BEFORE_A_KEY ? posted.waiting : 0;
     return pumped.got_message || result < 0 ? std::optional(result) : std::nullopt;
 }
 
@@ -154,13 +156,18 @@ int32_t Dispatcher::step(bool pumps) {
     return OB_NOTHING_DISPATCHED;
 }
 
-// A loop that is to end serves what waits, but calls that post others can't hold it up for ever.
+// A loop that is to end serves what waits, but calls that post others can't hold it up for long.
 bool Dispatcher::may_serve_another() {
     if (!exit)
         return true;
-    if (!last_requests_)
-        last_requests_ = queue->requestCount() + OB_MOST_FOLLOWERS;
-    return *last_requests_ && (*last_requests_)--;
+    if (!last_requests_) {
+        last_requests_ = queue->requestCount();
+        end_of_followers_ = Clock::now() + LONGEST_TURN;
+    }
+    if (!*last_requests_)
+        return Clock::now() < end_of_followers_;
+    --*last_requests_;
+    return true;
 }
 
 int32_t Dispatcher::executeOneRequest(bool pumps) {
@@ -217,12 +224,6 @@ int32_t ob_run_dispatch_loop(COB_THIS* ctx, uint32_t local_only, uint32_t exit_w
              int{loop.exit}, exit_when_idle, int{loop.waited_well}, result);
     loop.queue->setLooping(was_looping);
     return result;
-}
-
-void ob_finish_requests(COB_THIS* ctx) {
-    size_t left = ctx->request_queue ? ctx->request_queue->requestCount() + OB_MOST_FOLLOWERS : 0;
-    for (uint32_t more = 1; more && left; --left)
-        ob_execute_single_message(ctx, 1, 0, &more);
 }
 
 // The answer is looked for before every wait: an inner wait may have taken the signal that came with it.

@@ -8,10 +8,6 @@
 
 constexpr int32_t OB_NOTHING_DISPATCHED = 0x00040C73; // a success
 
-// Who is to end when the calls that wait are served also serves those that they post, up to this number: one
-// that goes on posting itself would keep him for ever.
-constexpr size_t OB_MOST_FOLLOWERS = 1000;
-
 // What a loop does with window messages, in turn with its requests. A host installs one for as long as it
 // runs the loop.
 class OB_DISPATCH_HANDLER {
@@ -35,10 +31,9 @@ protected:
 KX_API OB_DISPATCH_HANDLER* ob_set_windows_dispatch_handler(COB_THIS* ctx, OB_DISPATCH_HANDLER* handler);
 
 // Ends when the handler says so, the queue is shut down or gone, or, if asked for, nothing is to be done; but
-// not before the requests that wait are executed. The result is that of the last step.
+// not before the requests that wait are executed. What these post is mostly left to who ran the loop: a call
+// that goes on posting itself would keep him for ever. The result is that of the last step.
 KX_API int32_t ob_run_dispatch_loop(COB_THIS* ctx, uint32_t local_only, uint32_t exit_when_idle);
-// Serves the local requests that wait, and those that they post up to OB_MOST_FOLLOWERS.
-void ob_finish_requests(COB_THIS* ctx);
 // One step: a request, or else with `pump` a message. `more`: it ran something, and requests are left.
 KX_API int32_t ob_execute_single_message(COB_THIS* ctx, uint32_t local_only, uint32_t pump, uint32_t* more);
 // For the reply expected last, serving nested requests alone. 0 or OB_NO_REPLY; it is expected no longer.

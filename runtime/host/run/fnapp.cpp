@@ -21,11 +21,16 @@
 #include "host/run/fnpump.h"
 #include "host/run/fnrun.h"
 #include "host/windows/fnwindow.h"
+#include "kx_log.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "numbers/slots.h"
 #include "os/os_process.h"
 #include "os/os_thread.h"
+#include "ws/ws_screen.h"
+
+#include <algorithm>
+#include <cstdio>
 
 namespace {
 
@@ -197,17 +202,39 @@ void FN_AppModalLoop(COB_THIS* ctx) {
         ws_post_quit(*quit_code);
 }
 
+// The user's session doesn't wait long for its applications.
+bool FN_AppRunPosted(COB_THIS* ctx, std::optional<std::chrono::milliseconds> longest) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds AT_SESSION_END{2000};
+    const RT_StandardDispatchHandler pump(ctx); // for scripts that open a window and yield
+    const Clock::time_point start = Clock::now();
+    if (ctx->request_queue)
+        kx_log(ctx, OB_LOG_REQUESTS, u"Queue(%08X) FN_AppRunPosted: \n", ctx->request_queue->logId());
+    const bool had_windows = FN_ActObjCountWindows(ctx);
+    for (uint32_t more = 1; more && (had_windows || !FN_ActObjCountWindows(ctx));) {
+        const auto limit = longest && ws_session_has_ended() ? std::min(*longest, AT_SESSION_END) : longest;
+        if (limit && Clock::now() - start > *limit) {
+            std::fputs("The application has ended before all posted calls were done.\n", stderr);
+            return false;
+        }
+        ob_execute_single_message(ctx, 1, 0, &more);
+    }
+    return true;
+}
+
 // What was posted can open the first window, or another one after the last. An application without windows
 // runs as long as its calls post others.
-void FN_AppServe(COB_THIS* ctx) {
+bool FN_AppServe(COB_THIS* ctx, std::chrono::milliseconds last_work) {
     if (!FN_ActObjCountWindows(ctx))
-        ob_run_dispatch_loop(ctx, 1, 1);
+        FN_AppRunPosted(ctx);
     while (FN_ActObjCountWindows(ctx)) {
         FN_AppMessageLoop(ctx);
         if (FN_ActObjCountWindows(ctx) || ctx->taskinfo->restart)
-            return;
-        ob_finish_requests(ctx);
+            return true;
+        if (!FN_AppRunPosted(ctx, last_work))
+            return false;
     }
+    return true;
 }
 
 uint32_t FN_RunMessageLoop(COB_THIS* ctx) {

@@ -7,12 +7,14 @@
 #include "host/run/fnidle.h"
 #include "numbers/errors.h"
 #include "ole/fnolewindow.h"
+#include "os/os_clock.h"
 #include "shr/files/shr_profile.h"
 #include "ws/ws_input.h"
 #include "ws/ws_mdi.h"
 #include "ws/ws_menu.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace {
 
@@ -104,6 +106,10 @@ public:
     explicit YieldLevel(COB_THIS* ctx) : task_(ctx->taskinfo) {
         if (task_)
             ++task_->yields;
+        if (ctx->request_queue && depth() < DEEPEST)
+            waiting_ = ctx->request_queue->requestCount();
+        if (depth() == 1)
+            end_of_followers_ = Clock::now() + LONGEST_YIELD;
     }
     ~YieldLevel() {
         if (task_)
@@ -112,13 +118,14 @@ public:
     YieldLevel(const YieldLevel&) = delete;
     YieldLevel& operator=(const YieldLevel&) = delete;
 
-    // How many requests the Yield may serve. A call that posts itself and yields would otherwise fill the
-    // stack, and one that only posts itself keep the script that yields.
-    size_t requests(size_t waiting) const {
-        if (!task_ || task_->yields == 1)
-            return waiting + OB_MOST_FOLLOWERS;
-        return task_->yields < DEEPEST ? waiting : 0;
+    // The requests that waited when the Yield began have their turn, and then what they have posted. But a
+    // call that posts itself for ever mustn't keep the script that yields, nor fill the stack if it yields
+    // too. What counts is the work that is done, since on a busy machine the clock runs ahead of it.
+    bool serves_another() const {
+        return waiting_ || (Clock::now() < end_of_followers_ &&
+                            os_clock_read(OsClock::Thread) - work_before_ < MOST_WORK);
     }
+    void note_served() { waiting_ -= waiting_ > 0; }
 
     // A timer whose script takes longer than its interval would do the same, so its second tick waits for the
     // next loop or Yield.
@@ -126,17 +133,26 @@ public:
         if (message.number != WM_TIMER)
             return true;
         if (std::ranges::find(ticked_, std::pair(message.window, message.wparam)) != ticked_.end() ||
-            (task_ && task_->yields >= DEEPEST))
+            depth() >= DEEPEST)
             return false;
         ticked_.emplace_back(message.window, message.wparam);
         return true;
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     static constexpr uint32_t DEEPEST = 16;
+    static constexpr uint64_t MOST_WORK = os_clock_frequency(OsClock::Thread) / 2; // half a second
+    static constexpr std::chrono::seconds LONGEST_YIELD{2};                        // where calls wait
+
+    uint32_t depth() const { return task_ ? task_->yields : 1; }
 
     std::vector<std::pair<WsWindow, uintptr_t>> ticked_;
     FN_TASKINFO* const task_;
+    size_t waiting_ = 0;
+    const uint64_t work_before_ = os_clock_read(OsClock::Thread);
+    Clock::time_point end_of_followers_;
 };
 
 // False when there was none to take, or when the thread is to quit: its loops must hear of that too.
@@ -163,21 +179,19 @@ uint32_t fnYield(COB_THIS* ctx, uint32_t) {
     const bool takes_messages = ctx->dispatch_handler || ctx->flags & TAKES_MESSAGES;
     YieldLevel level(ctx);
     const WaitingScope waiting(ctx);
-    size_t requests = level.requests(ctx->request_queue ? ctx->request_queue->requestCount() : 0);
     bool ran = false;
     bool took_message = false;
     bool served_request = false;
     while (!ctx->pending_exception) {
         const bool is_messages_turn = std::exchange(served_request, false);
-        const bool has_request = requests && ctx->request_queue &&
-                                 ctx->request_queue->hasRequests(OB_DISPATCH_ALL) &&
-                                 !(single && took_message);
+        const bool has_request = ctx->request_queue && ctx->request_queue->hasRequests(OB_DISPATCH_ALL) &&
+                                 level.serves_another() && !(single && took_message);
         if (takes_messages && (is_messages_turn || !has_request) && dispatch_waiting_message(ctx, level)) {
             took_message = true;
         } else if (has_request && !ctx->pending_exception) {
             uint32_t more;
             ob_execute_single_message(ctx, 0, 0, &more);
-            --requests;
+            level.note_served();
             served_request = true;
         } else {
             break;

@@ -84,17 +84,19 @@ void describe_run(FN_TASKINFO& task, const FN_RUNEXEINFO& info) {
     task.icon_id = info.icon_id;
 }
 
-int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, FN_SESSION_END& session_end) {
+int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, std::chrono::milliseconds last_work,
+                        FN_SESSION_END& session_end) {
     session_end.watch(ctx);
+    bool has_finished;
     do {
         FN_AppOpen(ctx, application_class);
-        FN_AppServe(ctx);
+        has_finished = FN_AppServe(ctx, last_work);
     } while (ctx->taskinfo->restart);
-    ob_finish_requests(ctx);
+    has_finished = has_finished && FN_AppRunPosted(ctx, last_work);
     session_end.leave();
     const int32_t exit_code = FN_AppClose(ctx, 1);
     FN_DestroyAllWindows(ctx);
-    return exit_code;
+    return exit_code || has_finished ? exit_code : FAILED_RUN;
 }
 
 int32_t report_failed_start(COB_THIS* ctx) {
@@ -123,7 +125,7 @@ int32_t run_session(ShrLog* log, ShrHeap* heap, const std::u16string& executable
     } else {
         FN_ProcessRegisterMain(ctx);
         rt_start_run(ctx);
-        exit_code = run_application(ctx, application_class, session_end);
+        exit_code = run_application(ctx, application_class, info.last_work, session_end);
     }
 
     ob_clear_shared_objects(ctx);

@@ -5,11 +5,16 @@
 #include "kx_context.h"
 #include "kx_export.h"
 
+#include <chrono>
+#include <optional>
 #include <string>
 
 struct OsModule;
 
 // --- Executables -------------------------------------------------------------------------------------------
+
+// How long posted calls may go on posting others when no window is open any more.
+constexpr std::chrono::seconds FN_LAST_WORK{30};
 
 struct FN_RUNEXEINFO {
     OsModule* instance = nullptr; // null: the running program
@@ -19,11 +24,12 @@ struct FN_RUNEXEINFO {
     uint32_t icon_id = 0;
     uint32_t machine_code = 0;
     const char16_t* file = nullptr; // that has the application, when it isn't the instance's own
+    std::chrono::milliseconds last_work = FN_LAST_WORK;
 };
 
 // The exit code is what the scripts leave in the `longparm` of the message object, else 0. In place of 0 it
-// is 1 when the application couldn't be started, or an uncaught error has ended it. All 32 bits are given
-// (os_exit_status). A process runs one executable at a time.
+// is 1 when the application couldn't be started, an uncaught error has ended it, or posted calls were left.
+// All 32 bits are given (os_exit_status). A process runs one executable at a time.
 KX_API int32_t FN_RunExecutable(OsModule* instance, OsModule* previous_instance, const char16_t* command_line,
                                 int32_t show_command, uint32_t icon_id, uint32_t machine_code);
 KX_API int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info);
@@ -42,8 +48,12 @@ bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument);
 // it again.
 void FN_AppFireClose(COB_THIS* ctx);
 
-// Runs what was posted, and the message loop as long as windows are open.
-void FN_AppServe(COB_THIS* ctx);
+// Runs what was posted, and what that posts, until it opens the first window. False when it takes longer:
+// people have been told that calls are left.
+bool FN_AppRunPosted(COB_THIS* ctx, std::optional<std::chrono::milliseconds> longest = std::nullopt);
+
+// Does that, and runs the message loop as long as windows are open. False when calls are left.
+bool FN_AppServe(COB_THIS* ctx, std::chrono::milliseconds last_work = FN_LAST_WORK);
 
 // Serve requests and messages until the loop is told to end; they nest. The result is 0.
 KX_API uint32_t FN_AppMessageLoop(COB_THIS* ctx);

@@ -90,7 +90,7 @@ void FN_ResizeControl(FN_CTLDATA& ctl, WsSize size) {
 void FN_FieldUpdateVisible(FN_CTLDATA& ctl) {
     const bool visible = ctl.fields().flag(Control::visible);
     if (visible)
-        ws_bring_to_top(ctl.hwnd);
+        FN_CtlComeForward(ctl);
     ws_show_window(ctl.hwnd, visible ? SW_SHOW : SW_HIDE);
     FN_CtlRedrawNotify(ctl.hwnd);
 }
@@ -108,7 +108,7 @@ void FN_FieldUpdateTabOrder(FN_CTLDATA& ctl) {
 }
 
 void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl) {
-    ws_set_window_pos(ctl.hwnd, ctl.bringToTop ? WS_TO_TOP : WS_TO_BOTTOM, {}, SWP_NOSIZE | SWP_NOMOVE);
+    FN_CtlRank(ctl, ctl.bringToTop ? WS_TO_TOP : WS_TO_BOTTOM);
 }
 
 void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {

@@ -13,8 +13,8 @@
 //
 // Numbers, in the same language. The entry is the plain number with its group marks, and takes as many digits
 // before and after the point as the first section has. A minus changes the sign wherever it is typed. A typed
-// comma marks a group if three digits follow it. Otherwise, and where the mask has no groups, it is the
-// point. A mask without places takes a point for such a comma, and what follows either is left out.
+// comma marks a group if three digits follow it, and is else the point. A mask without places takes a point
+// for such a comma, and what follows either is left out.
 #pragma once
 
 #include "ws/controls/text/ws_edit_mask.h"

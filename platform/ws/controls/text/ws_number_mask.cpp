@@ -152,7 +152,7 @@ public:
         const bool is_at_end = entry.caret == entry.text.size();
         if (typed == u'.' && places_ == 0)
             typed = GROUP_MARK;
-        if (typed == GROUP_MARK && places_ > 0 && (!grouped_ || (is_at_end && !takes_group(entry))))
+        if (typed == GROUP_MARK && places_ > 0 && (is_at_end ? !takes_group(entry) : !grouped_))
             typed = u'.';
         if (typed == GROUP_MARK ||
             (shr_is_digit(typed) && is_at_end && open_mark(entry.text) != entry.text.npos))

@@ -2,6 +2,7 @@
 #include "host/menus/fnmenuitem.h"
 #include "host/toolbars/bars/fntooldrag.h"
 #include "host/toolbars/popups/fntoolpopups.h"
+#include "numbers/fields.h"
 #include "ws/ws_input.h"
 #include "ws/ws_position.h"
 #include "ws/ws_screen.h"
@@ -11,11 +12,13 @@ namespace {
 constexpr uint32_t HOT_TIMER = 13;
 constexpr uint32_t HOT_CHECK_MS = 300;
 
-// A drop-down without a part for its arrow goes down as a whole.
+// A drop-down without a part for its arrow goes down as a whole. A button that a script holds down stays so.
 void show_pressed(fn_toolbar& record, const FN_TOOLPRESS& press, bool down) {
     fn_toolitem& item = *press.item;
     const uint16_t bit = press.on_arrow && item.placed ? FN_TOOL_ARROW_DOWN : FN_TOOL_DOWN;
-    if (const uint16_t state = FN_ToolStateWith(item.state, bit, down); state != item.state)
+    const bool is_held =
+        bit == FN_TOOL_DOWN && item.source && item.source->fields().flag(fields::menu::toolbaritemdown);
+    if (const uint16_t state = FN_ToolStateWith(item.state, bit, down || is_held); state != item.state)
         FN_ToolItemRepaint(record, item, state);
 }
 

@@ -2,7 +2,6 @@
 #include "host/menus/fnmenuitem.h"
 #include "host/toolbars/fntool.h"
 #include "kx_settings.h"
-#include "numbers/fields.h"
 #include "ws/ws_paint.h"
 #include "ws/ws_position.h"
 
@@ -308,8 +307,6 @@ void FN_ToolBarPaintItem(const fn_toolbar& record, const fn_toolitem& item, WsDc
 
 void FN_ToolItemRepaint(fn_toolbar& record, fn_toolitem& item, uint16_t state) {
     item.state = state;
-    if (item.source)
-        item.source->fields().set_flag(fields::menu::toolbaritemdown, state & FN_TOOL_DOWN);
     const fn_toolitem& on_bar = item.parent ? *item.parent : item;
     const FN_TOOLGROUPREF group = FN_ToolGroupOfItem(record, on_bar);
     if (group && group->window && !group->needs_layout && on_bar.is_on_bar())

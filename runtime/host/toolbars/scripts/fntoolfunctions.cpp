@@ -59,6 +59,7 @@ int16_t set_toolbar(FN_CTLDATA& window, int16_t bar, bool visible, std::optional
         FN_ToolGroupMove(*record, group->id, *side);
     if (title)
         FN_ToolGroupSetCaption(*record, group->id, caption);
+    FN_ToolBarStorePlacement(*record, *group);
     return fn_status(true);
 }
 
@@ -72,9 +73,11 @@ int16_t set_fixed_position(FN_CTLDATA& window, int16_t bar, int16_t row, int16_t
 int16_t set_floating_position(FN_CTLDATA& window, int16_t bar, int16_t x, int16_t y, int16_t width,
                               int16_t height) {
     const auto [record, group] = FN_ToolBarOfSlot(window, bar - 1);
-    if (group)
-        FN_ToolBarSetFloatPos(*record, group->id, WsRect::at({x, y}, {width, height}));
-    return fn_status(group != nullptr);
+    if (!group)
+        return fn_status(false);
+    FN_ToolBarSetFloatPos(*record, group->id, WsRect::at({x, y}, {width, height}));
+    FN_ToolBarStorePlacement(*record, *group);
+    return fn_status(true);
 }
 
 } // namespace

@@ -273,15 +273,19 @@ WsRect FN_ToolBarGetFloatPos(const fn_toolgroup& group) {
                       {fn_units_across(pixels.width()), fn_units_down(pixels.height())});
 }
 
+void FN_ToolBarStorePlacement(const fn_toolbar& record, const fn_toolgroup& group) {
+    for (const FN_TOOLGROUPREF& sharer : record.groups) {
+        const FN_CTLREF window = FN_ActObjFromHwnd(sharer->set_id);
+        if (window && group.slot == 0 && sharer->place == group.place)
+            store_place(window->fields(), group);
+    }
+}
+
 void FN_ToolBarNotifyPlacement(fn_toolbar& record, uint16_t id) {
     const FN_TOOLGROUPREF group = FN_ToolGroupLookup(record, id);
     if (!group)
         return;
-    for (const FN_TOOLGROUPREF& sharer : record.groups) {
-        const FN_CTLREF window = FN_ActObjFromHwnd(sharer->set_id);
-        if (window && group->slot == 0 && sharer->place == group->place)
-            store_place(window->fields(), *group);
-    }
+    FN_ToolBarStorePlacement(record, *group);
     FN_WndTriggerEvent(record.frame, group->kind == FN_TOOLSET::Sheet, static_cast<intptr_t>(group->side()),
                        events::kxm_tbnmoved);
     for (const WsWindow child : ws_children(record.frame)) {

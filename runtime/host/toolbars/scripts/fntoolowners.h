@@ -22,7 +22,9 @@ void FN_ToolBarDestroyEmptyGroups(fn_toolbar& record, WsWindow window);
 // Making a group activates its set. This gives the bars back to the active sheet, and has them take its look.
 void FN_ToolBarFollowActiveSheet(fn_toolbar& record);
 
-// Brings the place of a first bar to the fields of all windows that share it, and fires `toolbarmoved`.
+// Brings the place of a first bar to the fields of all windows that share it. The second also fires
+// `toolbarmoved`.
+void FN_ToolBarStorePlacement(const fn_toolbar& record, const fn_toolgroup& group);
 void FN_ToolBarNotifyPlacement(fn_toolbar& record, uint16_t id);
 
 // The places of floating toolbars are in units.
