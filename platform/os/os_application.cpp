@@ -2,13 +2,12 @@
 
 #include "os/os_module.h"
 #include "os/os_path.h"
+#include "os/os_trust.h"
 
 #include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>
-#include <sys/stat.h>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -36,18 +35,12 @@ bool has_moved() {
     return !entered_folder.empty() && working_folder() == entered_folder;
 }
 
-// False when the file, or what leads to it, has been put into the folder by somebody who is neither root nor
-// the user nor the program's owner.
-bool is_own_file(const fs::path& folder, const fs::path& file) {
-    struct stat place, owned, started;
-    if (stat(folder.c_str(), &place) != 0 || !(place.st_mode & S_ISVTX) || !(place.st_mode & S_IWOTH))
-        return true;
-    const fs::path first = file.lexically_normal().lexically_relative(folder.lexically_normal());
-    if (first.empty() || *first.begin() == "..")
-        return !first.empty();
-    return lstat((folder / *first.begin()).c_str(), &owned) == 0 &&
-           stat(os_program_file().c_str(), &started) == 0 &&
-           (owned.st_uid == 0 || owned.st_uid == geteuid() || owned.st_uid == started.st_uid);
+bool is_own_code(const fs::path& path) {
+    return is_file(path) && os_is_trusted(path);
+}
+
+fs::path path_beside_program(const std::string& name) {
+    return os_path_in(fs::path(os_program_file()).parent_path(), name);
 }
 
 // Else a program that shows a new picture each minute would fill the table in the weeks that it runs.
@@ -58,15 +51,15 @@ void forget_names_without_file() {
     crowd = std::max(crowd, 2 * kept_files.size());
 }
 
-std::string find(const std::string& name, OsFileUse use) {
-    if (const std::string beside = os_file_beside_program(name); !beside.empty())
+std::string find(const std::string& name, OsFileUse use, bool (*counts)(const fs::path&)) {
+    if (const std::string beside = path_beside_program(name); counts(beside))
         return beside;
-    if (const std::string here = os_full_path(name); is_file(here))
+    if (const std::string here = os_full_path(name); counts(here))
         return here;
     if (use == OsFileUse::Once || !has_moved())
         return {};
     const std::string at_first = os_path_in(first_folder, name);
-    return is_file(at_first) ? at_first : "";
+    return counts(at_first) ? at_first : "";
 }
 
 } // namespace
@@ -81,22 +74,22 @@ std::string os_application_file(const std::string& name, OsFileUse use) {
     const std::scoped_lock guard(lock);
     auto kept = kept_files.find(name);
     if (kept == kept_files.end() && use == OsFileUse::Once)
-        return find(name, use);
+        return find(name, use, is_file);
     if (kept == kept_files.end()) {
         forget_names_without_file();
         kept = kept_files.emplace(name, "").first;
     }
     if (!is_file(kept->second))
-        kept->second = find(name, OsFileUse::ForGood);
+        kept->second = find(name, OsFileUse::ForGood, is_file);
     return kept->second;
 }
 
 std::string os_application_code(const std::string& name, OsFileUse use) {
     const std::string path = os_application_file(name, use);
+    if (path.empty() || os_is_rooted(name) || os_is_trusted(path))
+        return path;
     const std::scoped_lock guard(lock);
-    const bool is_trusted =
-        os_is_rooted(name) || (is_own_file(working_folder(), path) && is_own_file(first_folder, path));
-    return is_trusted ? path : "";
+    return find(name, use, is_own_code); // Another one may lie behind that of a stranger.
 }
 
 void os_forget_application_file(const std::string& name) {
@@ -104,10 +97,9 @@ void os_forget_application_file(const std::string& name) {
     kept_files.erase(name);
 }
 
-std::string os_file_beside_program(const std::string& name) {
-    const fs::path folder = fs::path(os_program_file()).parent_path();
-    const fs::path file = os_path_in(folder, name);
-    return is_file(file) && is_own_file(folder, file) ? file.native() : "";
+std::string os_module_beside_program(const std::string& name) {
+    const fs::path file = path_beside_program(name);
+    return is_own_code(file) ? file.native() : "";
 }
 
 bool os_change_working_folder(const std::string& folder) {

@@ -20,15 +20,14 @@ enum class OsFileUse {
 // says.
 std::string os_application_file(const std::string& name, OsFileUse use = OsFileUse::ForGood);
 
-// The same for what runs, a library or a module. In a folder where everybody can put files, such as the one
-// for temporary files, those of others don't count.
+// The same for what runs, a library or a module: only one that strangers can't have put there counts
+// (os/os_trust.h), unless the name is a full path.
 std::string os_application_code(const std::string& name, OsFileUse use = OsFileUse::ForGood);
 
 void os_forget_application_file(const std::string& name); // The user has chosen a file of that name.
 
-// The path of what is there under the name beside the program, or an empty text. In a folder where everybody
-// can put files, others' files don't count.
-std::string os_file_beside_program(const std::string& name);
+// The path of the module that lies there under the name beside the program, or an empty text.
+std::string os_module_beside_program(const std::string& name);
 
 // All who change the working folder for a script or its user do it here; false when that fails.
 bool os_change_working_folder(const std::string& folder);

@@ -1,16 +1,20 @@
 #include "os/os_file.h"
 
 #include "os/os_locks.h"
+#include "os/os_turn.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/file.h>
+#include <linux/limits.h>
+#include <optional>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <tuple>
 #include <unistd.h>
 
@@ -109,20 +113,30 @@ struct flock range(short type, off_t start, off_t length) {
     return {.l_type = type, .l_whence = SEEK_SET, .l_start = FIRST_ZONE + start, .l_len = length, .l_pid = 0};
 }
 
-// By others. On a file system without locks nobody has claims.
-bool is_claimed(int file, Claims claims) {
+constexpr Claims READS = claims_of(OS_READ, OS_NO_ACCESS);
+constexpr Claims DENIES_WRITING = claims_of(OS_NO_ACCESS, OS_WRITE);
+
+// By others. On a file system without locks nobody has claims. A program that isn't ours locks the whole
+// file, and shares that with others if it only reads: then it claims what `readers_claims` says.
+bool is_claimed(int file, Claims claims, Claims readers_claims) {
     for (int zone = 0; zone < ZONES; ++zone) {
         struct flock lock = range(F_WRLCK, zone * ZONE_SIZE, ZONE_SIZE);
-        if (claims >> zone & 1 && fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK)
+        if (!(claims >> zone & 1) || fcntl(file, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK)
+            continue;
+        const bool is_readers = lock.l_type == F_RDLCK && lock.l_start < FIRST_ZONE;
+        if (!is_readers || readers_claims >> zone & 1)
             return true;
     }
     return false;
 }
 
 // Two who claim at the same moment see each other: both step back for a while.
-bool claim(int file, OsAccess access, OsAccess denied) {
+//
+// Such a reader's lock hides all claims that are made after it. So while it lasts nobody else may write in
+// place, and then nothing is lost by what can't be seen.
+bool claim(int file, OsAccess access, OsAccess denied, Claims readers_claims = DENIES_WRITING) {
     const Claims conflicting = claims_of(denied, access);
-    while (!is_claimed(file, conflicting)) {
+    while (!is_claimed(file, conflicting, readers_claims)) {
         const uint64_t chance = any_number();
         for (int zone = 0; zone < ZONES; ++zone) {
             const struct flock lock = range(access & OS_READ ? F_RDLCK : F_WRLCK,
@@ -130,7 +144,7 @@ bool claim(int file, OsAccess access, OsAccess denied) {
             if (claims_of(access, denied) >> zone & 1)
                 fcntl(file, F_OFD_SETLK, &lock);
         }
-        if (!is_claimed(file, conflicting))
+        if (!is_claimed(file, conflicting, readers_claims))
             return true;
         const struct flock all = range(F_UNLCK, 0, ZONES * ZONE_SIZE);
         fcntl(file, F_OFD_SETLK, &all);
@@ -139,12 +153,16 @@ bool claim(int file, OsAccess access, OsAccess denied) {
     return false;
 }
 
-// While it lives, others wait who lock the byte for writing; for writing, all others.
+// While it lives, others wait who lock the byte for writing; for writing, all others. Another program may
+// have locked it for long, so they go on after a while.
 class ByteLock {
 public:
     ByteLock(int file, off_t byte, short type) : file_(file), byte_(byte) {
         struct flock lock = range(type, byte, 1);
-        std::ignore = TEMP_FAILURE_RETRY(fcntl(file, F_OFD_SETLKW, &lock));
+        // Those who read all the time leave only short gaps.
+        constexpr std::chrono::microseconds LONGEST_PAUSE{50};
+        os_wait_for_lock([&] { return fcntl(file, F_OFD_SETLK, &lock) == 0; }, OS_LOCK_PATIENCE_MS,
+                         LONGEST_PAUSE);
     }
     ByteLock(const ByteLock&) = delete;
     ~ByteLock() {
@@ -166,7 +184,7 @@ bool is_in_use(const std::string& path) {
                          : -1;
     if (file < 0)
         return false;
-    const bool in_use = is_claimed(file, claims_of(OS_READ_WRITE, OS_NO_ACCESS));
+    const bool in_use = is_claimed(file, claims_of(OS_READ_WRITE, OS_NO_ACCESS), READS);
     os_close_beside_locks(file);
     return in_use;
 }
@@ -178,7 +196,7 @@ int open_flags(OsAccess access, OsCreation creation) {
            (access == OS_READ    ? O_RDONLY
             : access == OS_WRITE ? O_WRONLY
                                  : O_RDWR) |
-           (creation != OsCreation::Never ? O_CREAT : 0) |
+           (creation != OsCreation::Never && creation != OsCreation::Replaced ? O_CREAT : 0) |
            (creation == OsCreation::OnlyIfMissing ? O_EXCL : 0);
 }
 
@@ -204,7 +222,7 @@ OsError OsFile::open(const std::string& path, OsAccess access, OsAccess denied, 
     is_only_writer_ = !is_stream_ && denied & OS_WRITE;
     if (is_stream_)
         return OsError::None;
-    if (!claim(descriptor_, access, denied))
+    if (!claim(descriptor_, access, denied, creation == OsCreation::Replaced ? 0 : DENIES_WRITING))
         return fail(OsError::Sharing);
     if (creation == OsCreation::Anew && ftruncate(descriptor_, 0) != 0)
         return fail(last_error());
@@ -365,6 +383,12 @@ static OsError write_over_alone(OsFile& file, int64_t size, const std::function<
                                                              : OsError::Sharing;
 }
 
+constexpr char ACCESS_LIST[] = "system.posix_acl_access";
+
+static bool has_access_list(const std::string& path) {
+    return getxattr(path.c_str(), ACCESS_LIST, nullptr, 0) > 0;
+}
+
 static bool copy_content(OsFile& source, OsFile& target) {
     std::string bytes;
     do {
@@ -390,7 +414,7 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
     if (opened != OsError::None && opened != OsError::NoFile)
         return opened;
     if (opened == OsError::None && !old.is_stream() &&
-        is_claimed(old.descriptor(), claims_of(OS_READ_WRITE, OS_NO_ACCESS)))
+        is_claimed(old.descriptor(), claims_of(OS_READ_WRITE, OS_NO_ACCESS), READS))
         return OsError::Sharing;
     const auto copy_to = [&](OsFile& target) {
         return copy_content(source, target) ? OsError::None : last_error();
@@ -406,7 +430,8 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
     if (struct stat status;
         error == OsError::None && !source.is_stream() && fstat(source.descriptor(), &status) == 0) {
         const timespec times[] = {status.st_atim, status.st_mtim};
-        fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
+        if (!has_access_list(to)) // which the draft has kept
+            fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
         futimens(copy.file.descriptor(), times);
     }
     if (error == OsError::None)
@@ -424,7 +449,9 @@ static bool rename_anew(const std::string& from, const std::string& to) {
         return true;
     if (errno != EINVAL) // that of a file system that doesn't know the flag
         return false;
-    if (access(to.c_str(), F_OK) != 0)
+    if (link(from.c_str(), to.c_str()) == 0)
+        return unlink(from.c_str()) == 0;
+    if (access(to.c_str(), F_OK) != 0) // A folder has no second name, nor has a file on some file systems.
         return rename(from.c_str(), to.c_str()) == 0;
     errno = EEXIST;
     return false;
@@ -452,29 +479,53 @@ static std::string name_beside(const fs::path& path, uint64_t number) {
 // While a nameless file takes another's place it has a name. Usually that depends on the name of the other
 // alone, so that the next one finds what a killed process has left. For that it must have the folder to
 // itself; who hasn't doesn't wait, since the folder may be locked for as long as the application runs.
-class OsDraft::Turn {
+class OsDraft::Turn : OsTurn {
 public:
     explicit Turn(const fs::path& path)
-        : folder_(open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        const bool is_alone = folder_ >= 0 && flock(folder_, LOCK_EX | LOCK_NB) == 0;
-        text = name_beside(path, is_alone ? std::hash<std::string>()(path.filename()) : any_number());
+        : OsTurn(path.parent_path(), 0),
+          text(name_beside(path, state() == OsLockState::Held ? std::hash<std::string>()(path.filename())
+                                                              : any_number())) {
         unlink(text.c_str());
     }
-    Turn(const Turn&) = delete;
-    ~Turn() {
-        if (folder_ >= 0)
-            close(folder_);
-    }
 
-    std::string text;
-
-private:
-    const int folder_;
+    const std::string text;
 };
 
 static bool give_name(const OsFile& nameless, const std::string& name) {
     const std::string link = "/proc/self/fd/" + std::to_string(nameless.descriptor());
     return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+// Copies the access list, and what users have noted at the file. The new one may have a list from its folder.
+static bool copy_attributes(const std::string& from, int to) {
+    std::string names(listxattr(from.c_str(), nullptr, 0) > 0 ? XATTR_LIST_MAX : 0, '\0');
+    if (!names.empty())
+        names.resize(
+            static_cast<size_t>(std::max<ssize_t>(listxattr(from.c_str(), names.data(), names.size()), 0)));
+    fremovexattr(to, ACCESS_LIST);
+    for (const char* name = names.c_str(); *name; name += std::strlen(name) + 1) {
+        if (name != std::string_view(ACCESS_LIST) && !std::string_view(name).starts_with("user."))
+            continue;
+        std::string value(XATTR_SIZE_MAX, '\0');
+        const ssize_t size = getxattr(from.c_str(), name, value.data(), value.size());
+        if (size < 0 || fsetxattr(to, name, value.data(), static_cast<size_t>(size), 0) != 0)
+            return false;
+    }
+    return true;
+}
+
+// Gives a new file what the old one says about who may use it.
+static OsError copy_rights(const std::string& from, const struct stat& old, int to) {
+    // Not everybody may give a file away, but to a group of one's own. Its owner would lose what only an
+    // access list gives to others.
+    if (fchown(to, old.st_uid, old.st_gid) != 0) {
+        if (has_access_list(from))
+            return OsError::Denied;
+        std::ignore = fchown(to, static_cast<uid_t>(-1), old.st_gid);
+    }
+    if (!copy_attributes(from, to))
+        return OsError::Denied;
+    return fchmod(to, old.st_mode & ACCESSPERMS) == 0 ? OsError::None : last_error();
 }
 
 OsDraft::~OsDraft() {
@@ -483,6 +534,11 @@ OsDraft::~OsDraft() {
 }
 
 OsError OsDraft::begin(const std::string& linked_path, OsAccess denied) {
+    // The system doesn't follow each link, as not those of strangers in a folder for temporary files.
+    struct stat old;
+    const bool replaces = stat(linked_path.c_str(), &old) == 0;
+    if (!replaces && errno == EACCES)
+        return OsError::Denied;
     std::error_code unknown;
     path_ = fs::weakly_canonical(fs::absolute(linked_path, unknown), unknown);
     while (fs::is_symlink(path_, unknown)) // The file to which it leads isn't there yet.
@@ -497,13 +553,7 @@ OsError OsDraft::begin(const std::string& linked_path, OsAccess denied) {
         if (error == OsError::None)
             name_ = name;
     }
-    if (struct stat old; error == OsError::None && stat(path_.c_str(), &old) == 0) {
-        // Not everybody may give a file away, but to a group of one's own.
-        if (fchown(file.descriptor(), old.st_uid, old.st_gid) != 0)
-            std::ignore = fchown(file.descriptor(), static_cast<uid_t>(-1), old.st_gid);
-        error = fchmod(file.descriptor(), old.st_mode & ACCESSPERMS) == 0 ? OsError::None : last_error();
-    }
-    return error;
+    return error == OsError::None && replaces ? copy_rights(path_, old, file.descriptor()) : error;
 }
 
 OsError OsDraft::write(std::string_view bytes) {
@@ -550,7 +600,7 @@ OsError os_replace_file(const std::string& path, std::string_view content, OsFil
 
 OsError os_save_file(const std::string& path, std::string_view content) {
     OsFile old, written;
-    const OsError opened = old.open(path, OS_WRITE);
+    const OsError opened = old.open(path, OS_WRITE, OS_NO_ACCESS, OsCreation::Replaced);
     if (opened != OsError::None && opened != OsError::NoFile)
         return opened;
     if (old.is_stream())
@@ -561,12 +611,19 @@ OsError os_save_file(const std::string& path, std::string_view content) {
     return error;
 }
 
-// Until it is closed. Who had the turn before may have put another file in its place.
-static bool open_in_turn(OsFile& file, const std::string& path) {
+// Opens the file and takes a turn at it, or goes on without one when somebody else keeps it. Who had it
+// before may have put another file in its place. The path is that behind all links, if the system follows
+// them.
+static bool open_in_turn(const std::string& linked_path, OsFile& file, std::optional<OsTurn>& turn,
+                         std::string& path) {
     do {
-        if (file.open(path, OS_READ_WRITE) != OsError::None || file.is_stream() ||
-            TEMP_FAILURE_RETRY(flock(file.descriptor(), LOCK_EX)) != 0)
+        turn.reset();
+        if (file.open(linked_path, OS_READ_WRITE, OS_NO_ACCESS, OsCreation::Replaced) != OsError::None ||
+            file.is_stream())
             return false;
+        turn.emplace(file.descriptor());
+        std::error_code unknown;
+        path = fs::canonical(linked_path, unknown);
     } while (!file.is_at(path));
     return true;
 }
@@ -579,12 +636,11 @@ static bool is_unchanged(OsFile& file, const std::string& path, std::string_view
 
 bool os_edit_file(const std::string& linked_path, const std::function<bool(std::string&)>& edit) {
     constexpr int MOST_TRIES = 100;
-    std::error_code unknown;
-    const std::string path = fs::canonical(linked_path, unknown);
     for (int i = 0; i < MOST_TRIES; ++i) {
         OsFile file;
-        std::string old;
-        if (!open_in_turn(file, path) || !file.read(old))
+        std::optional<OsTurn> turn; // It ends before the file is closed.
+        std::string path, old;
+        if (!open_in_turn(linked_path, file, turn, path) || !file.read(old))
             return false;
         std::string content = old;
         if (!edit(content))

@@ -2,7 +2,8 @@
 //
 // Who opens a file says what he does and what he denies to others; an open that conflicts with an earlier one
 // fails, and an open file can be neither deleted nor moved. That holds among all threads and processes that
-// come through here, and ends with the process however it ends. Other programs aren't kept out.
+// come through here, and ends with the process however it ends. Other programs aren't kept out, and those
+// that lock a file only to read it keep nobody from reading.
 #pragma once
 
 #include <cstdint>
@@ -30,6 +31,7 @@ enum class OsCreation {
     IfMissing,
     Anew,
     OnlyIfMissing,
+    Replaced, // Never by this; its next content comes as a new file, so programs that read it don't mind.
     Nameless, // a file that goes with its last user; the path is that of a folder on the same disk
 };
 enum class OsOrigin : uint16_t { Beginning, Current, End };
@@ -95,8 +97,9 @@ public:
     OsDraft& operator=(const OsDraft&) = delete;
     ~OsDraft();
 
-    // The new file has the owner and the rights of the old one, if there is one. It denies others what is
-    // said here from before they can find it. The old one's users aren't asked.
+    // The new file has the owner, the rights and the users' attributes of the old one, if there is one; where
+    // that can't be, this is denied. It denies others what is said here from before they can find it. The old
+    // one's users aren't asked.
     [[nodiscard]] OsError begin(const std::string& path, OsAccess denied = OS_NO_ACCESS);
     [[nodiscard]] OsError write(std::string_view bytes);
     [[nodiscard]] OsError sync(); // What was written lasts; no more can follow.

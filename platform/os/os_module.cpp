@@ -2,6 +2,7 @@
 
 #include "os/os_application.h"
 #include "os/os_path.h"
+#include "os/os_trust.h"
 
 #include <algorithm>
 #include <climits>
@@ -25,6 +26,7 @@ namespace {
 
 constexpr std::string_view ENGINE = "libkxvm126.so";
 constexpr std::string_view ENGINE_LIBRARY = "kxvm126.kxl";
+constexpr std::string_view BROKER = "libzcc.so"; // the one module of the engine's without its version
 
 // Modules whose file doesn't follow from their name. Any other "x.dll" is libx.so or x.so.
 constexpr struct {
@@ -33,7 +35,7 @@ constexpr struct {
 } MODULE_FILES[] = {
     {"kxvm126.dll", ENGINE},
     {"HVDLL(vm)", ENGINE},
-    {"libzcc.dll", "libzcc.so"},
+    {"libzcc.dll", BROKER},
 };
 
 // Text that isn't well formed names no file, and is empty here.
@@ -111,7 +113,8 @@ public:
         std::error_code error;
         for (const fs::directory_entry& entry : fs::directory_iterator(engine_folder(), error)) {
             const std::string name = entry.path().filename();
-            if (!name.starts_with("lib") || !name.ends_with("126.so"))
+            const bool is_own = (name.starts_with("lib") && name.ends_with("126.so")) || name == BROKER;
+            if (!is_own || !os_is_trusted(entry.path()))
                 continue;
             const int file = ::open(entry.path().c_str(), O_RDONLY | O_CLOEXEC);
             files_[entry.path()] =
@@ -199,13 +202,14 @@ OsModule* open(const char16_t* wide_name, int flags, Search search = Search::Eve
     if (files.front() == ENGINE)
         return os_module_self();
     for (const std::string& file : search == Search::Everywhere ? files : std::vector<std::string>()) {
-        if (const std::string found = os_file_beside_program(file); !found.empty())
+        if (const std::string found = os_module_beside_program(file); !found.empty())
             return open_placed_file(own_modules.present(found), flags);
     }
     const fs::path folder = engine_folder();
     for (const std::string& file : files) {
-        const fs::path found = own_modules.present(os_path_in(folder, file));
-        if (std::error_code error; fs::exists(found, error))
+        const fs::path place = os_path_in(folder, file);
+        const fs::path found = own_modules.present(place);
+        if (std::error_code error; fs::exists(found, error) && (found != place || os_is_trusted(place)))
             return open_placed_file(found, flags);
     }
     if (search == Search::PlacedOnly)

@@ -1,5 +1,7 @@
 #include "os/os_socket.h"
 
+#include "os/os_turn.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
@@ -13,7 +15,6 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pwd.h>
-#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -127,24 +128,6 @@ int new_socket(int family) {
     return socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0);
 }
 
-// Makes the servers that start in one folder take turns, so that none removes the new file of another.
-class FolderTurn {
-public:
-    explicit FolderTurn(const std::filesystem::path& folder)
-        : descriptor_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        // Whoever can read the folder can lock it, so the wait has an end.
-        constexpr uint32_t PATIENCE_MS = 1000;
-        const OsDeadline deadline(PATIENCE_MS);
-        while (flock(descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && deadline.remaining())
-            poll(nullptr, 0, 1);
-    }
-    ~FolderTurn() { close(descriptor_); }
-    FolderTurn(const FolderTurn&) = delete;
-
-private:
-    const int descriptor_;
-};
-
 // Repeats a system call, which is given its flags, until it has moved bytes or has failed for good.
 template <class Call>
 OsSocketResult transfer(OsSocket& socket, OsSocket::Readiness readiness, uint32_t ms, Call call) {
@@ -229,7 +212,7 @@ OsSocketResult OsSocket::listen_local(const std::string& path) {
     if (!address)
         return failure(ENAMETOOLONG);
 
-    const FolderTurn turn(std::filesystem::path(path).parent_path());
+    const OsTurn turn(std::filesystem::path(path).parent_path());
     std::error_code ignored;
     if (std::filesystem::is_socket(path, ignored) &&
         OsSocket().connect_local(path, 0).error == OsSocketError::Refused)

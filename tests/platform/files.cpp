@@ -13,13 +13,17 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <grp.h>
+#include <map>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 
 #ifdef __SANITIZE_ADDRESS__
 extern "C" size_t __sanitizer_get_current_allocated_bytes();
@@ -305,6 +309,55 @@ TEST_F(Files, AProfileIsReadWhileACopyReplacesIt) {
     }
     EXPECT_EQ(result_of(copier), int(OsError::None));
     EXPECT_EQ(shr_profile_read("a.ini", {u"s", u"k"}), u"2");
+}
+
+// Whoever can read a file can lock it, in two ways, and for as long as he likes.
+TEST_F(Files, LocksOfOtherProgramsHoldNobodyUpForLong) {
+    write_file("a.ini", "[s]\nk=1\n");
+    const int other = open("a.ini", O_RDONLY);
+    struct flock all = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+    ASSERT_EQ(fcntl(other, F_OFD_SETLK, &all), 0);
+    EXPECT_EQ(shr_profile_read("a.ini", {u"s", u"k"}), u"1");
+    OsFile reader, writer;
+    EXPECT_EQ(reader.open("a.ini", OS_READ, OS_READ_WRITE), OsError::None);
+    EXPECT_EQ(writer.open("a.ini", OS_WRITE), OsError::Sharing); // which would write where the other reads
+    reader.close();
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    EXPECT_TRUE(shr_profile_write("a.ini", {u"s", u"k"}, u"2"));
+    EXPECT_EQ(shr_profile_read("a.ini", {u"s", u"k"}), u"2");
+    close(other);
+}
+
+std::map<std::string, std::string> attributes_of(const char* path) {
+    std::string names(1000, '\0'), value(1000, '\0');
+    names.resize(static_cast<size_t>(std::max<ssize_t>(listxattr(path, names.data(), names.size()), 0)));
+    std::map<std::string, std::string> attributes;
+    for (const char* name = names.c_str(); *name; name += std::strlen(name) + 1) {
+        const ssize_t size = getxattr(path, name, value.data(), value.size());
+        attributes[name] = value.substr(0, static_cast<size_t>(std::max<ssize_t>(size, 0)));
+    }
+    return attributes;
+}
+
+// One user may write, though the group can only read. The folder's own list is for new files alone.
+TEST_F(Files, SavingKeepsTheAccessList) {
+    write_file("a.ini", "[s]\n");
+    write_file("plain.ini", "[s]\n");
+    write_file("new.ini", "[s]\n");
+    ASSERT_TRUE(chmod("a.ini", 0640) == 0 && chmod("plain.ini", 0640) == 0);
+    if (std::system("setfacl -m u:2002:rw a.ini && setfacl -d -m u:2003:rw .") != 0 ||
+        setxattr("a.ini", "user.note", "mine", 4, 0) != 0)
+        GTEST_SKIP() << "this file system has no access lists, or this machine no setfacl";
+    for (const char* path : {"a.ini", "plain.ini"}) {
+        const auto before = attributes_of(path);
+        EXPECT_EQ(before.size(), path == std::string("a.ini") ? 2u : 0u);
+        EXPECT_TRUE(shr_profile_write(path, {u"s", u"k"}, u"1"));
+        EXPECT_EQ(attributes_of(path), before);
+        EXPECT_EQ(os_save_file(path, "[s]\n"), OsError::None);
+        EXPECT_EQ(attributes_of(path), before);
+        EXPECT_EQ(os_copy_file("new.ini", path, true), OsError::None);
+        EXPECT_EQ(attributes_of(path), before);
+    }
 }
 
 constexpr gid_t SHARED_GROUP = 3000;

@@ -422,22 +422,40 @@ TEST_F(Library, ServesManyProcessesAtOnce) {
     shr_lib_close(reader);
 }
 
-TEST_F(Library, NobodyWritesWhileAnEntryIsRead) {
+// Whoever can read a library can lock it.
+TEST_F(Library, IsReadWhileAnotherProgramHasLockedIt) {
     ASSERT_EQ(shr_lib_create(path().c_str(), nullptr), 0);
     ASSERT_EQ(save(u"entry", "content"), 0);
-    ShrLibrary* library = shr_lib_open(path().c_str(), ShrLibMode::Read);
-    const int writer = open(path_.c_str(), O_RDWR);
-    int reads = 0;
-    disk.before_read = [&] {
-        ++reads;
-        EXPECT_NE(flock(writer, LOCK_EX | LOCK_NB), 0);
-    };
-    EXPECT_EQ(load(library, u"entry"), "content");
-    disk.before_read = nullptr;
-    EXPECT_GT(reads, 0);
-    EXPECT_EQ(flock(writer, LOCK_EX | LOCK_NB), 0);
-    close(writer);
-    shr_lib_close(library);
+    const int other = open(path_.c_str(), O_RDONLY);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    EXPECT_EQ(load(u"entry"), "content");
+    EXPECT_EQ(save(u"entry", "new"), SHR_LIB_FAILED);
+    close(other);
+    EXPECT_EQ(save(u"entry", "new"), 0);
+    EXPECT_EQ(load(u"entry"), "new");
+}
+
+// Before each of his first reads, others write so much that nothing is left of what he has just found.
+TEST_F(Library, AReaderWhoIsOvertakenFindsTheNewerState) {
+    ASSERT_EQ(shr_lib_create(path().c_str(), nullptr), 0);
+    ASSERT_EQ(save(u"entry", "0"), 0);
+    for (const int overtakings : {1, 2, 3, 4, 5, 12}) {
+        int versions = 0;
+        std::string last;
+        disk.before_read = [&] {
+            const auto overtake = std::exchange(disk.before_read, nullptr);
+            for (int i = 0; i < 4; ++i) {
+                ++versions;
+                last = std::string(300 + versions * 1000, static_cast<char>('a' + versions % 26));
+                EXPECT_EQ(save(u"entry", last), 0);
+            }
+            if (versions < 4 * overtakings)
+                disk.before_read = overtake;
+        };
+        const std::string found = load(u"entry");
+        disk.before_read = nullptr;
+        EXPECT_EQ(found, last) << overtakings;
+    }
 }
 
 TEST_F(Library, DamageIsFoundAndHarmless) {

@@ -246,6 +246,21 @@ TEST_F(Executables, TakeNoLibraryThatAStrangerHasPutIntoTheWorkingFolder) {
     EXPECT_EQ(shell("cd shared && ../app").status, 3);
     if (chown((shared / "patch").c_str(), STRANGER, STRANGER) == 0) { // It takes the right to do so.
         EXPECT_EQ(shell("cd shared && ../app").status, 30);
+        fs::permissions(shared, fs::perms::all);
+        EXPECT_EQ(shell("cd shared && ../app").status, 30);
+    }
+}
+
+TEST_F(Executables, TakeNoEngineThatAStrangerHasPutBesideThem) {
+    build("result = 3");
+    ASSERT_EQ(
+        shell("mkdir -m 1777 shared && mv app shared && cd shared && touch kxvm126.kxl libkxvm126.so").status,
+        0);
+    EXPECT_TRUE(shell("shared/app").tells("can't be loaded"));
+    for (const char* file : {"libkxvm126.so", "kxvm126.kxl"}) {
+        if (shell(std::string("chown root shared/*.* && chown 12345 shared/") + file).status == 0) {
+            EXPECT_EQ(shell("shared/app").status, 3) << file;
+        }
     }
 }
 
@@ -737,6 +752,16 @@ TEST_F(Executables, HaveNoTwoClassesOfOneName) {
         EXPECT_TRUE(outcome.tells("has the name of sources/") && outcome.tells(other)) << outcome.errors;
         fs::remove(folder / "sources" / file);
     }
+    write("line.srf", "global type line from function_object\nend type\n"
+                      "global function long line ();\nreturn 2\nend function\n");
+    EXPECT_EQ(kxbuild().errors, "");
+    fs::remove(folder / "sources/line.srf");
+    for (const std::string name : {"error", "Line", "direction"}) {
+        write(name + ".sru", "global type " + name + " from nonvisualobject\nend type\n");
+        const Outcome outcome = kxbuild();
+        EXPECT_TRUE(outcome.tells("sources/" + name + ".sru: has the name")) << outcome.errors;
+        fs::remove(folder / "sources" / (name + ".sru"));
+    }
 }
 
 TEST_F(Executables, AskForRoomWhereTemporaryFilesLie) {
@@ -775,8 +800,20 @@ TEST_F(Executables, ClearAwayWhatAKilledBuildLeft) {
     const std::string live_draft = "app." + std::to_string(getpid()) + "-1.new";
     shell("mkdir kxbuild-abcdef && touch kxbuild-abcdef/application.kxl.new app.$(sh -c 'echo $$')-1.new " +
           live_draft);
+    shell("mkdir kxbuild-notes && touch kxbuild-notes/list kxbuild-notes/application.kxl.new");
     EXPECT_EQ(shell("TMPDIR=. '" + (engine / "kxbuild").string() + "' sources").errors, "");
-    EXPECT_EQ(shell("echo *.new kxbuild* >&2").errors, live_draft + " kxbuild*\n");
+    EXPECT_EQ(shell("echo *.new kxbuild*/* >&2").errors,
+              live_draft + " kxbuild-notes/application.kxl.new kxbuild-notes/list\n");
+}
+
+TEST_F(Executables, TakeThePlaceOfNothingElseUnlessToldTo) {
+    write("app.sra", application("result = 3"));
+    std::ofstream(folder / "app") << "a text";
+    EXPECT_TRUE(kxbuild().tells("app: is there")) << "and still is";
+    EXPECT_EQ(fs::file_size(folder / "app"), 6u);
+    EXPECT_EQ(kxbuild("sources -o app").status, 0);
+    EXPECT_EQ(kxbuild().errors, "");
+    EXPECT_EQ(shell("./app").status, 3);
 }
 
 TEST_F(Executables, NeedAnApplication) {

@@ -11,25 +11,27 @@
 #include "groups/building/obcompile.h"
 #include "groups/building/obexecutable.h"
 #include "groups/loading/obliblist.h"
+#include "groups/storage/obexeinfo.h"
 #include "host/run/kxproduct.h"
 #include "numbers/classes.h"
 #include "ole/floor/kxroiregistry.h"
 #include "os/os_module.h"
 #include "os/os_process.h"
+#include "os/os_turn.h"
 #include "rowboard/fnrblibrary.h"
 #include "shr/files/shr_build.h"
+#include "shr/files/shr_library.h"
 #include "shr/text/shr_names.h"
 
 #include <algorithm>
 #include <cstring>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <map>
 #include <ranges>
 #include <set>
-#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -214,8 +216,8 @@ struct Project {
 
 // --- Building ----------------------------------------------------------------------------------------------
 
-// A folder is locked while its build runs. One that has files but no lock was left by a build that was
-// killed, and the next build takes it away.
+// The folder for the unfinished library, which is locked while its build runs. One with such a library but no
+// lock was left by a build that was killed, and the same user's next build takes it away.
 class TemporaryFolder {
 public:
     TemporaryFolder() {
@@ -225,43 +227,56 @@ public:
         if (!mkdtemp(name.data()))
             fail(name, std::strerror(errno));
         path = name;
-        lock_ = lock(path);
+        turn_.emplace(name, 0);
     }
-    ~TemporaryFolder() { remove(path, lock_); }
+    ~TemporaryFolder() { remove(path); }
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;
 
-    fs::path path;
+    fs::path library() const { return path / LIBRARY; }
 
 private:
     static constexpr char PREFIX[] = "kxbuild-";
-    static constexpr int NO_LOCK = -1;
+    static constexpr char LIBRARY[] = "application.kxl";
 
-    static int lock(const fs::path& folder) {
-        const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-        if (descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0)
-            return descriptor;
-        close(descriptor);
-        return NO_LOCK;
+    static std::vector<fs::path> files_in(const fs::path& folder) {
+        std::error_code ignored;
+        const fs::directory_iterator listing(folder, ignored);
+        return {begin(listing), end(listing)};
     }
 
-    static void remove(const fs::path& folder, int held_lock) {
+    // Whatever else somebody has put there stays, and the folder with it.
+    static void remove(const fs::path& folder) {
         std::error_code ignored;
-        fs::remove_all(folder, ignored);
-        close(held_lock);
+        for (const fs::path& file : files_in(folder)) {
+            if (is_draft(file))
+                fs::remove(file, ignored);
+        }
+        fs::remove(folder, ignored);
+    }
+
+    static bool is_draft(const fs::path& file) {
+        return file.filename().native().starts_with(LIBRARY) && file.extension() == ".new";
+    }
+
+    // A new folder is empty until it is locked.
+    static bool is_from_a_build(const fs::path& folder) {
+        struct stat status;
+        const std::vector<fs::path> files = files_in(folder);
+        return folder.filename().native().starts_with(PREFIX) && lstat(folder.c_str(), &status) == 0 &&
+               S_ISDIR(status.st_mode) && status.st_uid == geteuid() && !files.empty() &&
+               std::ranges::all_of(files, is_draft);
     }
 
     static void remove_abandoned(const fs::path& parent) {
-        std::error_code ignored;
-        for (const fs::path& folder : fs::directory_iterator(parent, ignored)) {
-            if (!folder.filename().native().starts_with(PREFIX) || fs::is_empty(folder, ignored))
-                continue;
-            if (const int taken = lock(folder); taken != NO_LOCK)
-                remove(folder, taken);
+        for (const fs::path& folder : files_in(parent)) {
+            if (is_from_a_build(folder) && OsTurn(folder, 0).state() == OsLockState::Held)
+                remove(folder);
         }
     }
 
-    int lock_;
+    fs::path path;
+    std::optional<OsTurn> turn_;
 };
 
 // The source of an entry. One that has none was made for the `proxyname` of a class.
@@ -278,8 +293,20 @@ std::string origin_of(const Project& project, const std::u16string& entry) {
          "can't take what is built: is the disk full? TMPDIR names another folder");
 }
 
+// Scripts would always get the system's class. A function has a name of another kind, and nobody has to name
+// the application.
+void refuse_names_of_the_system(COB_THIS* ctx, const Project& project) {
+    for (const OB_ENTRY_SOURCE& source : project.sources) {
+        const bool is_class = !source.entry.ends_with(u".fun") && !source.entry.ends_with(u".apl");
+        if (is_class && ob_is_a_system_class(ctx, std::u16string(ob_object_name_of(source.entry)).c_str()))
+            fail(project.files.at(ob_lowered(source.entry)),
+                 "has the name of a type of the system's: scripts can't tell them apart");
+    }
+}
+
 bool compile(COB_THIS* ctx, const Project& project, const char16_t* library) {
     ob_set_liblist(ctx, &library, 1, false);
+    refuse_names_of_the_system(ctx, project);
     ob_set_default_appl(ctx, library, wide(project.application.stem()).c_str());
     const bool compiled = ob_compile_sources(ctx, library, project.sources);
     for (const OB_COMPILE_ERROR& error : ob_cm_errors(ctx)) {
@@ -421,11 +448,22 @@ fs::path default_output(const Project& project) {
     return name / name;
 }
 
+// Whether a build has made the file.
+bool is_own_executable(const fs::path& file) {
+    const std::unique_ptr<ShrLibrary, void (*)(ShrLibrary*)> library(
+        shr_lib_open(wide(fs::absolute(file)).c_str(), ShrLibMode::Read), shr_lib_close);
+    ShrLibEntry entry;
+    return library && shr_lib_entry_info(library.get(), OB_EXE_INFO_ENTRY, &entry) == 0;
+}
+
 void build(const Project& project, fs::path output) {
-    if (output.empty())
+    const bool is_named = !output.empty();
+    if (!is_named)
         output = default_output(project);
     if (fs::is_directory(output))
         fail(output, "is a folder: name the executable with -o");
+    if (!is_named && fs::exists(fs::symlink_status(output)) && !is_own_executable(output))
+        fail(output, "is there, and wasn't built by kxbuild: name the executable with -o");
     if (access(fs::absolute(output).parent_path().c_str(), W_OK) != 0)
         fail(output, std::string("can't be written: ") + std::strerror(errno));
     for (const auto& [entry, source] : project.files) {
@@ -433,7 +471,7 @@ void build(const Project& project, fs::path output) {
             fail(output, "is a source and would be overwritten");
     }
     const TemporaryFolder temporary;
-    const ShrDraft library(wide(temporary.path / "application.kxl").c_str()); // never completed
+    const ShrDraft library(wide(temporary.library()).c_str()); // never completed
     const std::unique_ptr<COB_THIS, void (*)(COB_THIS*)> session(ob_open_build_session(),
                                                                  ob_close_build_session);
     if (!session)

@@ -2,14 +2,13 @@
 #include "host/run/fnrun.h"
 #include "os/os_launcher.h"
 #include "os/os_process.h"
+#include "os/os_trust.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 
 #include <cstdio>
 #include <dlfcn.h>
 #include <filesystem>
-#include <sys/stat.h>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -31,31 +30,7 @@ constexpr char ENGINE[] = "libkxvm126.so";
 constexpr char ENGINE_LIBRARY[] = "kxvm126.kxl"; // beside it
 constexpr int NO_ENGINE = 127;                   // as shells tell a program that isn't there
 constexpr int32_t SHOW_NORMAL = 1;
-
-// --- Whom the program trusts -------------------------------------------------------------------------------
-
-// A user's own group has his number.
-bool others_can_write(const struct stat& folder) {
-    const bool is_own_group = folder.st_gid == folder.st_uid;
-    return folder.st_mode & (is_own_group ? S_IWOTH : S_IWGRP | S_IWOTH);
-}
-
-// Whether nobody can have put an engine there but root, the user himself, and those who could as well have
-// replaced the program. In a folder such as /tmp others can add things, but replace only their own.
-bool is_guarded(const fs::path& engine, const fs::path& program) {
-    const std::string kept = program.parent_path() / "";
-    for (fs::path folder = engine; folder.has_relative_path(); folder = folder.parent_path()) {
-        if (kept.starts_with((folder / "").native()))
-            return true;
-        struct stat status;
-        if (stat(folder.c_str(), &status) != 0 || (status.st_uid != 0 && status.st_uid != geteuid()))
-            return false;
-        const bool keeps_owners = folder != engine && status.st_mode & S_ISVTX;
-        if (others_can_write(status) && !keeps_owners)
-            return false;
-    }
-    return true;
-}
+constexpr char NOT_TAKEN[] = "not taken, since others can write there";
 
 // --- The engine --------------------------------------------------------------------------------------------
 
@@ -71,7 +46,7 @@ public:
                          program_name);
             return nullptr;
         }
-        if (looks_in(program.parent_path()) || looks_at_builder(program) || looks_in(KX_INSTALLED_ENGINE))
+        if (looks_in(program.parent_path()) || looks_at_builder() || looks_in(KX_INSTALLED_ENGINE))
             return load(program_name);
         std::fprintf(stderr, "%s: the engine %s %s. Install it, or put it beside the program. Looked in:%s\n",
                      program_name, ENGINE, is_kept_away_ ? "can't be read" : "is missing", searched_.c_str());
@@ -84,26 +59,39 @@ private:
         file_ = folder / ENGINE;
         const bool exists = fs::exists(file_, error);
         is_kept_away_ |= error == std::errc::permission_denied;
+        if (exists && is_others(file_)) {
+            note(folder, NOT_TAKEN);
+            return false;
+        }
         note(folder, error ? error.message() : "");
         return exists;
     }
 
-    bool looks_at_builder(const fs::path& program) {
+    // Whether somebody else can have put it there, or the library beside it.
+    static bool is_others(const fs::path& engine) {
+        const fs::path library = library_of(engine);
+        std::error_code error;
+        return !os_is_trusted(engine) || (fs::exists(library, error) && !os_is_trusted(library));
+    }
+
+    bool looks_at_builder() {
         std::error_code error;
         const fs::path folder = fs::canonical(engine_home.folder, error);
-        if (!error && is_guarded(folder, program))
+        if (!error && os_is_trusted_home(folder))
             return looks_in(folder);
         if (*engine_home.folder)
-            note(engine_home.folder, error ? error.message() : "not taken, since others can write there");
+            note(engine_home.folder, error ? error.message() : NOT_TAKEN);
         return false;
     }
+
+    static fs::path library_of(fs::path engine) { return engine.replace_filename(ENGINE_LIBRARY); }
 
     void note(const fs::path& folder, const std::string& remark) {
         searched_ += "\n    " + folder.native() + (remark.empty() ? "" : " (" + remark + ")");
     }
 
     void* load(const char* program_name) const {
-        const fs::path library = fs::path(file_).replace_filename(ENGINE_LIBRARY);
+        const fs::path library = library_of(file_);
         if (std::error_code error; !fs::exists(library, error)) {
             std::fprintf(stderr, "%s: the engine lacks its library %s\n", program_name, library.c_str());
             return nullptr;

@@ -1,5 +1,6 @@
 #include "shr/files/shr_library_file.h"
 
+#include "os/os_file.h"
 #include "os/os_locks.h"
 #include "shr/text/shr_text.h"
 
@@ -8,11 +9,11 @@
 #include <bit>
 #include <cerrno>
 #include <cstddef>
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <new>
-#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -394,27 +395,20 @@ private:
     std::vector<Extent> taken_;
 };
 
-} // namespace
-
-// Readers share it, a writer has it alone. It belongs to the open file and not to the process, so that it
-// works between threads as well.
-class ShrFileLock {
-public:
-    ShrFileLock(int file, int kind) : file_(file) {
-        do {
-            held_ = flock(file, kind) == 0;
-        } while (!held_ && errno == EINTR);
+// Who can't have the lock doesn't write: two who did so at once would damage the library.
+bool is_writer(int file, const OsTurn& turn) {
+    if (turn.state() == OsLockState::Held) {
+        return true;
     }
-    ~ShrFileLock() { flock(file_, LOCK_UN); }
-    ShrFileLock(const ShrFileLock&) = delete;
-    ShrFileLock& operator=(const ShrFileLock&) = delete;
+    std::error_code error;
+    const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error);
+    std::fprintf(stderr, "The library %s can't be written: %s\n", path.c_str(),
+                 turn.state() == OsLockState::Taken ? "another program has locked it"
+                                                    : "its file system has no locks");
+    return false;
+}
 
-    bool held() const { return held_; }
-
-private:
-    int file_;
-    bool held_;
-};
+} // namespace
 
 const ShrLibStoredEntry* ShrLibDirectory::find(const char16_t* name) const {
     const auto place = find_place(entries, name);
@@ -538,18 +532,14 @@ int32_t ShrLibFile::create(const std::string& path, std::u16string_view comment)
     if (file < 0) {
         return SHR_LIB_FAILED;
     }
-    int32_t result = SHR_LIB_FAILED;
-    if (write_empty(file, 0, comment)) {
-        if (link(unfinished.c_str(), path.c_str()) == 0) {
-            sync_folder(path);
-            result = 0;
-        } else if (errno == EEXIST) {
-            result = SHR_LIB_EXISTS;
-        }
+    const bool is_written = write_empty(file, 0, comment);
+    const OsError error = close(file) == 0 && is_written ? os_move_file(unfinished, path) : OsError::Other;
+    if (error == OsError::None) {
+        sync_folder(path);
+        return 0;
     }
-    close(file);
     unlink(unfinished.c_str());
-    return result;
+    return error == OsError::Exists ? SHR_LIB_EXISTS : SHR_LIB_FAILED;
 }
 
 int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment) {
@@ -558,17 +548,21 @@ int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment)
         return error;
     }
     const ShrLibFile closed_at_return(file, true);
-    const ShrFileLock lock(file, LOCK_EX);
+    const std::shared_ptr<ShrLibDraft> draft = ShrLibDraft::find(path);
+    std::optional<OsTurn> turn;
+    if (!draft) { // which is nobody else's
+        turn.emplace(file);
+    }
     struct stat status;
     ShrLibPlace place;
-    if (!lock.held() || fstat(file, &status) != 0) {
+    if ((turn && !is_writer(file, *turn)) || fstat(file, &status) != 0) {
         return SHR_LIB_FAILED;
     }
     if (find_library(file, place)) {
         return SHR_LIB_EXISTS;
     }
     const uint64_t start = round_up(static_cast<uint64_t>(status.st_size), PAGE);
-    if (const std::shared_ptr<ShrLibDraft> draft = ShrLibDraft::find(path)) {
+    if (draft) {
         return draft->begin(start, comment);
     }
     if (write_empty(file, start, comment)) {
@@ -585,7 +579,7 @@ int32_t ShrLibFile::open(const std::string& path, bool writable, std::unique_ptr
     }
     std::unique_ptr<ShrLibFile> library(new ShrLibFile(file, writable));
     library->draft_ = ShrLibDraft::find(path);
-    const int32_t error = library->draft_ ? 0 : library->refresh(ShrFileLock(file, LOCK_SH));
+    const int32_t error = library->draft_ ? 0 : library->read_unlocked([] { return 0; });
     if (!error) {
         out = std::move(library);
     }
@@ -617,7 +611,7 @@ int32_t ShrLibFile::read_directory(std::shared_ptr<const ShrLibDirectory>& out) 
     if (draft_) {
         return draft_->read_directory(out);
     }
-    const int32_t error = refresh(ShrFileLock(file_, LOCK_SH));
+    const int32_t error = read_unlocked([] { return 0; });
     out = directory_;
     return error;
 }
@@ -626,7 +620,7 @@ int32_t ShrLibFile::find_names(std::u16string_view beginning, std::vector<std::u
     if (draft_) {
         return draft_->find_names(beginning, out);
     }
-    const int32_t error = refresh(ShrFileLock(file_, LOCK_SH));
+    const int32_t error = read_unlocked([] { return 0; });
     if (!error) {
         out = names_beginning(*directory_, beginning);
     }
@@ -637,16 +631,14 @@ int32_t ShrLibFile::read_entry(const char16_t* name, ShrLibEntry& entry, std::un
     if (draft_) {
         return draft_->read_entry(file_, name, entry, bytes);
     }
-    const ShrFileLock lock(file_, LOCK_SH);
-    if (const int32_t error = refresh(lock)) {
-        return error;
-    }
-    const ShrLibStoredEntry* found = directory_->find(name);
-    if (!found) {
-        return SHR_LIB_NO_ENTRY;
-    }
-    entry = *found;
-    return read_bytes(file_, place_.start, *found, bytes);
+    return read_unlocked([&]() -> int32_t {
+        const ShrLibStoredEntry* found = directory_->find(name);
+        if (!found) {
+            return SHR_LIB_NO_ENTRY;
+        }
+        entry = *found;
+        return read_bytes(file_, place_.start, *found, bytes);
+    });
 }
 
 int32_t ShrLibFile::view_entry(const char16_t* name, ShrLibEntry& entry, const char*& bytes) const {
@@ -667,8 +659,8 @@ int32_t ShrLibFile::write_entry(const ShrLibEntry& entry, std::string_view bytes
     if (draft_) {
         return draft_->write_entry(file_, entry, bytes);
     }
-    const ShrFileLock lock(file_, LOCK_EX);
-    if (const int32_t error = refresh(lock)) {
+    std::optional<OsTurn> turn;
+    if (const int32_t error = begin_writing(turn)) {
         return error;
     }
     auto next = std::make_shared<ShrLibDirectory>(*directory_);
@@ -680,8 +672,8 @@ int32_t ShrLibFile::delete_entry(const char16_t* name) {
     if (draft_) {
         return draft_->delete_entry(name);
     }
-    const ShrFileLock lock(file_, LOCK_EX);
-    if (const int32_t error = refresh(lock)) {
+    std::optional<OsTurn> turn;
+    if (const int32_t error = begin_writing(turn)) {
         return error;
     }
     const ShrLibStoredEntry* found = directory_->find(name);
@@ -693,31 +685,66 @@ int32_t ShrLibFile::delete_entry(const char16_t* name) {
     return commit(std::move(next), nullptr, {});
 }
 
-// Finds out what the library holds now.
-int32_t ShrLibFile::refresh(const ShrFileLock& lock) {
-    if (is_lasting()) {
-        return 0;
-    }
-    if (!lock.held()) {
-        return SHR_LIB_FAILED;
-    }
-    if (!find_library(file_, place_)) {
-        return SHR_LIB_NO_LIBRARY;
-    }
-    ShrLibRoot roots[2];
+// Finds the library and its roots in the file as it is now.
+bool ShrLibFile::look() {
+    const bool is_found = find_library(file_, place_);
     for (int slot = 0; slot < 2; ++slot) {
-        if (!read_at(file_, place_.start + slot * PAGE, &roots[slot], sizeof(ShrLibRoot)) ||
-            !is_sealed(roots[slot], ROOT_MARK)) {
-            roots[slot] = {};
+        if (!is_found || !read_at(file_, place_.start + slot * PAGE, &roots_[slot], sizeof(ShrLibRoot)) ||
+            !is_sealed(roots_[slot], ROOT_MARK)) {
+            roots_[slot] = {};
         }
     }
-    slot_ = roots[1].number > roots[0].number;
-    old_root_ = roots[1 - slot_];
-    if (directory_ && roots[slot_] == root_) {
+    slot_ = roots_[1].number > roots_[0].number;
+    return is_found;
+}
+
+// Finds out what the library holds now.
+int32_t ShrLibFile::refresh() {
+    if (!look()) {
+        return SHR_LIB_NO_LIBRARY;
+    }
+    if (directory_ && roots_[slot_] == root_) {
         return 0;
     }
-    root_ = roots[slot_];
+    root_ = roots_[slot_];
     return load(root_, directory_);
+}
+
+// Others may write meanwhile. They leave the last two states as they are, so whoever finds something wrong
+// has been overtaken by a newer state, and reads that; without one the file is damaged.
+template <class Read>
+int32_t ShrLibFile::read_unlocked(Read read) {
+    if (is_lasting()) {
+        return read();
+    }
+    for (;;) {
+        int32_t error = refresh();
+        if (!error) {
+            error = read();
+        }
+        if (error != SHR_LIB_DAMAGED && error != SHR_LIB_NO_LIBRARY) {
+            return error;
+        }
+        const ShrLibPlace place = place_;
+        const std::array<ShrLibRoot, 2> roots = roots_;
+        look();
+        if (place_ == place && roots_ == roots) {
+            return error;
+        }
+    }
+}
+
+// Takes the file's lock. Others who write are waited for, however many they are; but not somebody who only
+// keeps the lock.
+int32_t ShrLibFile::begin_writing(std::optional<OsTurn>& turn) {
+    ShrLibRoot before;
+    int32_t error;
+    do {
+        before = root_;
+        turn.emplace(file_);
+        error = refresh();
+    } while (turn->state() == OsLockState::Taken && root_ != before);
+    return is_writer(file_, *turn) ? error : SHR_LIB_FAILED;
 }
 
 int32_t ShrLibFile::load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const {
@@ -747,8 +774,9 @@ int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEn
     Space space;
     space.take(root_, *directory_);
     std::shared_ptr<const ShrLibDirectory> old_directory;
-    if (old_root_.number != 0 && load(old_root_, old_directory) == 0) {
-        space.take(old_root_, *old_directory);
+    const ShrLibRoot& old_root = roots_[1 - slot_];
+    if (old_root.number != 0 && load(old_root, old_directory) == 0) {
+        space.take(old_root, *old_directory);
     }
     space.sort();
 
@@ -769,7 +797,7 @@ int32_t ShrLibFile::commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEn
         !write_at(file_, place_.start + (1 - slot_) * PAGE, bytes_of(root)) || !sync(file_)) {
         return SHR_LIB_FAILED;
     }
-    directory_cache.add(root, next, old_root_);
+    directory_cache.add(root, next, old_root);
     return 0;
 }
 

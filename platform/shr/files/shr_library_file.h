@@ -1,13 +1,17 @@
 // The file of a library: what lies where, and who may write when. docs/library-format.md tells the layout.
 //
-// Each call holds a lock on the file while it runs, so that handles in any process may be used at once; one
-// object is used by one thread at a time. Results are those of shr/files/shr_library.h.
+// Handles in any process may be used at once; one object is used by one thread at a time. Who writes holds a
+// lock on the file meanwhile, and fails when another program keeps it. Readers take none, so nobody can hold
+// them up. Results are those of shr/files/shr_library.h.
 #pragma once
 
+#include "os/os_turn.h"
 #include "shr/files/shr_library.h"
 
+#include <array>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -40,9 +44,9 @@ struct ShrLibPlace {
     uint64_t start;
     uint64_t size;
     uint64_t file_size;
-};
 
-class ShrFileLock;
+    bool operator==(const ShrLibPlace&) const = default;
+};
 
 // A library that this process is making, under a name of its own until it is complete (ShrDraft). What it
 // holds is known here alone: its entries are written one behind the other, its directory once, at the end.
@@ -109,7 +113,11 @@ public:
 private:
     ShrLibFile(int file, bool writable) : file_(file), writable_(writable) {}
 
-    int32_t refresh(const ShrFileLock& lock);
+    bool look();
+    int32_t refresh();
+    template <class Read>
+    int32_t read_unlocked(Read read);
+    int32_t begin_writing(std::optional<OsTurn>& turn);
     int32_t load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const;
     int32_t commit(std::shared_ptr<ShrLibDirectory> next, ShrLibStoredEntry* changed, std::string_view bytes);
     [[nodiscard]] bool grow(uint64_t needed);
@@ -118,9 +126,9 @@ private:
     bool writable_;
     std::shared_ptr<ShrLibDraft> draft_; // then the rest isn't used
     ShrLibPlace place_ = {};
-    int slot_ = 0; // of the present root
-    ShrLibRoot root_ = {};
-    ShrLibRoot old_root_ = {}; // of the state before; all zero without one
+    std::array<ShrLibRoot, 2> roots_ = {}; // as they stand in the file; one that isn't sound is all zero
+    int slot_ = 0;                         // of the present root
+    ShrLibRoot root_ = {};                 // that of the directory
     std::shared_ptr<const ShrLibDirectory> directory_;
     const char* mapped_ = nullptr; // the library, if it is a lasting one; then nothing here changes
 };

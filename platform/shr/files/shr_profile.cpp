@@ -77,7 +77,8 @@ std::u16string insertion(std::string_view content, const Place& place, ShrProfil
 std::optional<std::u16string> shr_profile_read(const std::string& path, ShrProfileKey name) {
     OsFile file;
     std::string content;
-    if (file.open(path, OS_READ) != OsError::None || file.is_stream() || !file.read_whole(content))
+    // To open a pipe would mean to wait for its other end.
+    if (os_is_stream(path) || file.open(path, OS_READ) != OsError::None || !file.read_whole(content))
         return std::nullopt;
     const std::optional<std::u16string> value = find_place(content, name).value;
     const bool is_quoted = value && value->size() >= 2 && value->front() == value->back() &&
