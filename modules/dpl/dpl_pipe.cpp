@@ -179,13 +179,17 @@ private:
     }
 
     bool prepare_table() {
+        const std::vector<Text>& key = definition().key;
         Text parts = listed(pipe_.columns, [&](const DBI_DESCRIPTION& column) {
+            const bool is_key = std::ranges::any_of(
+                key, [&](const Text& name) { return shr_names_equal(name, column.name); });
             return name_of(column) + u' ' +
                    db_column_type(writer_.get(), column.type,
-                                  column.scale.value_or(0) ? column.scale : std::nullopt);
+                                  column.scale.value_or(0) ? column.scale : std::nullopt,
+                                  is_key ? key.size() : 0);
         });
-        if (!definition().key.empty())
-            parts += u", primary key (" + listed(definition().key, db_quote_name) + u')';
+        if (!key.empty())
+            parts += u", primary key (" + listed(key, db_quote_name) + u')';
         return (definition().mode != Mode::Replace || change({u"drop table if exists " + table(), {}})) &&
                (definition().mode == Mode::Append ||
                 change({u"create table " + table() + u" (" + parts + u')', {}})) &&

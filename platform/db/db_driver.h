@@ -68,7 +68,7 @@ public:
 };
 using DbStatementPtr = std::unique_ptr<DbStatement>;
 
-enum class DbDialect { Standard, Sqlite, Postgres };
+enum class DbDialect { Standard, Sqlite, Postgres, MariaDb };
 
 struct DbTraits {
     DbDialect dialect = DbDialect::Standard;

@@ -30,6 +30,12 @@ Text columns_query(DbDialect dialect) {
                u"attnum) "
                u"from pg_attribute where attrelid = to_regclass(concat_ws('.', quote_ident(cast(? as text)), "
                u"quote_ident(cast(? as text)))) and attnum > 0 and not attisdropped order by attnum";
+    case DbDialect::MariaDb: // The end of a row's version belongs to the key too, but nobody writes it.
+        return u"select column_name, column_key = 'PRI' and is_generated = 'NEVER', "
+               u"is_generated = 'ALWAYS' or extra like '%auto_increment%', "
+               u"if(data_type = 'bit', trim(leading 'b' from column_default), column_default) "
+               u"from information_schema.columns "
+               u"where table_schema = coalesce(?, database()) and table_name = ? order by ordinal_position";
     case DbDialect::Standard: break;
     }
     return u"select c.column_name, (select count(*) from information_schema.table_constraints t join "
@@ -41,18 +47,22 @@ Text columns_query(DbDialect dialect) {
            u"coalesce(?, c.table_schema) and c.table_name = ? order by c.ordinal_position";
 }
 
-std::u16string without_quotes(Text literal) {
+std::u16string without_quotes(Text literal, const DbSyntax& syntax) {
     std::u16string inside;
-    for (size_t at = 1; at + 1 < literal.size(); at += literal[at] == u'\'' ? 2 : 1)
-        inside += literal[at];
+    for (size_t at = 1; at + 1 < literal.size(); ++at) {
+        const bool is_escape = syntax.backslash_escapes && literal[at] == u'\\';
+        at += is_escape || literal[at] == u'\'';
+        const bool is_line_end = is_escape && (literal[at] == u'n' || literal[at] == u'r');
+        inside += !is_line_end ? literal[at] : literal[at] == u'n' ? u'\n' : u'\r';
+    }
     return inside;
 }
 
 // Reads a default as the database tells it, such as 'open'::text or -1. One that is computed is no plain
 // value.
-std::optional<std::u16string> plain_value(const DbValue& told) {
+std::optional<std::u16string> plain_value(const DbValue& told, const DbSyntax& syntax) {
     std::u16string text = db_to_text(told);
-    const std::vector<DbToken> tokens = db_scan(text);
+    const std::vector<DbToken> tokens = db_scan(text, syntax);
     if (tokens.empty())
         return std::nullopt;
     if (tokens[0].text.starts_with(u'\'')) {
@@ -61,7 +71,7 @@ std::optional<std::u16string> plain_value(const DbValue& told) {
                              std::ranges::all_of(rest.subspan(2), [](const DbToken& token) {
                                  return token.is_name() || token.is(u"(") || token.is(u")") || token.is(u",");
                              });
-        return rest.empty() || is_cast ? std::optional(without_quotes(tokens[0].text)) : std::nullopt;
+        return rest.empty() || is_cast ? std::optional(without_quotes(tokens[0].text, syntax)) : std::nullopt;
     }
     if (tokens.size() == 1 && (tokens[0].is(u"true") || tokens[0].is(u"false")))
         return tokens[0].is(u"true") ? u"1" : u"0";
@@ -83,6 +93,7 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
     if (connection->status.succeeded())
         shr_dbi_dispatch(connection, DBI_RUN);
 
+    const DbSyntax syntax = {.backslash_escapes = dialect_of(connection) == DbDialect::MariaDb};
     std::vector<DbTableColumn> columns;
     DBI_COLUMN row[] = {{DBI_VARCHAR, {}}, {DBI_LONG, {}}, {DBI_LONG, {}}, {DBI_VARCHAR, {}}};
     const auto is_set = [&](size_t index) {
@@ -93,7 +104,8 @@ std::vector<DbTableColumn> db_table_columns(DBI_CONNECTION* connection, Text tab
         shr_dbi_bind_columns(connection, row);
         shr_dbi_fetch_next(connection);
         if (connection->status.succeeded())
-            columns.push_back({db_to_text(row[0].value), is_set(1), is_set(2), plain_value(row[3].value)});
+            columns.push_back(
+                {db_to_text(row[0].value), is_set(1), is_set(2), plain_value(row[3].value, syntax)});
     }
     shr_dbi_end_statement(connection);
     if (connection->status.failed())
@@ -148,11 +160,30 @@ bool db_has_refused_statement(const DBI_STATUS& status) {
     return status.failed() && status.text.starts_with(u"42"); // A server's texts begin with the SQLSTATE.
 }
 
-std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale) {
+std::u16string_view db_empty_row(const DBI_CONNECTION* connection) {
+    return dialect_of(connection) == DbDialect::MariaDb ? u"() values ()" : u"default values";
+}
+
+// An index there takes 3,072 bytes in all. The usual order of texts would find "a", "A" and "a " equal.
+static std::u16string mariadb_key_type(DBI_TYPE type, size_t key_columns) {
+    constexpr size_t INDEX_BYTES = 3072, LETTER_BYTES = 4;
+    const size_t bytes = INDEX_BYTES / key_columns;
+    if (type == DBI_BLOB)
+        return u"varbinary(" + db_to_text(static_cast<int64_t>(bytes)) + u")";
+    return u"varchar(" + db_to_text(static_cast<int64_t>(bytes / LETTER_BYTES)) +
+           u") character set utf8mb4 collate utf8mb4_nopad_bin";
+}
+
+std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, std::optional<uint8_t> scale,
+                              size_t key_columns) {
     const DbDialect dialect = dialect_of(connection);
+    const bool is_mariadb = dialect == DbDialect::MariaDb;
+    if (is_mariadb && key_columns > 0 && (type == DBI_CHAR || type == DBI_VARCHAR || type == DBI_BLOB))
+        return mariadb_key_type(type, key_columns);
     switch (type) {
     case DBI_CHAR:
-    case DBI_VARCHAR: return dialect == DbDialect::Standard ? u"varchar(4000)" : u"text";
+    case DBI_VARCHAR:
+        return is_mariadb ? u"longtext" : dialect == DbDialect::Standard ? u"varchar(4000)" : u"text";
     case DBI_BYTE:
     case DBI_INTEGER: return u"smallint";
     case DBI_UINT:
@@ -165,9 +196,9 @@ std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type, s
     case DBI_FLOAT:
     case DBI_DOUBLE: return u"double precision";
     case DBI_DATE: return u"date";
-    case DBI_TIME: return u"time";
-    case DBI_DATETIME: return u"timestamp";
-    case DBI_BLOB: return dialect == DbDialect::Postgres ? u"bytea" : u"blob";
+    case DBI_TIME: return is_mariadb ? u"time(6)" : u"time";
+    case DBI_DATETIME: return is_mariadb ? u"datetime(6)" : u"timestamp";
+    case DBI_BLOB: return is_mariadb ? u"longblob" : dialect == DbDialect::Postgres ? u"bytea" : u"blob";
     case DBI_MONEY:
     case DBI_DECIMAL: break;
     }

@@ -41,6 +41,10 @@ std::u16string_view db_locking_clause(const DBI_CONNECTION* connection);
 // Tells whether the database has refused the statement itself, as a comparison that a column doesn't allow.
 bool db_has_refused_statement(const DBI_STATUS& status);
 
-// How CREATE TABLE declares a column that keeps every value of that type.
+// How an INSERT goes on behind the table's name when the row has no values of its own.
+std::u16string_view db_empty_row(const DBI_CONNECTION* connection);
+
+// How CREATE TABLE declares a column that keeps every value of that type. One of a key's columns gets what an
+// index has room for, so it has to be told how many these are.
 std::u16string db_column_type(const DBI_CONNECTION* connection, DBI_TYPE type,
-                              std::optional<uint8_t> scale = std::nullopt);
+                              std::optional<uint8_t> scale = std::nullopt, size_t key_columns = 0);

@@ -59,7 +59,7 @@ int16_t set_state(FnValue given, auto set) {
 } // namespace
 
 uint32_t fnrbGetChanges(COB_THIS* ctx, uint32_t) {
-    return fn_rb_call(ctx, -1, [&](RbHandle object, FnNotNullRef variable, const char16_t* cookie) {
+    return fn_rb_call(ctx, -1, [&](RbHandle object, FnRef variable, const char16_t* cookie) {
         return get_state(ctx, variable, [&](char** bytes, uint32_t* size) {
             return fn_rb(rbpos::changes, object, bytes, size, cookie);
         });
@@ -67,7 +67,7 @@ uint32_t fnrbGetChanges(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnrbGetFullState(COB_THIS* ctx, uint32_t) {
-    return fn_rb_call(ctx, -1, [&](RbHandle object, FnNotNullRef variable) {
+    return fn_rb_call(ctx, -1, [&](RbHandle object, FnRef variable) {
         return get_state(ctx, variable, [&](char** bytes, uint32_t* size) {
             return fn_rb(rbpos::full_state, object, bytes, size);
         });

@@ -82,6 +82,27 @@ TEST_F(Choosers, SavingAddsTheExtensionAndAsksBeforeReplacing) {
     EXPECT_EQ(fs::current_path(), home);
 }
 
+TEST_F(Choosers, AFileIsSavedAsTheTypeThatIsChosen) {
+    const WsFileRequest request = {
+        .extension = u"txt", .filters = {{u"Text", u"*.txt"}, {u"CSV", u"*.csv;*.tab"}, {u"All", u"*.*"}}};
+    const auto save = [&](std::u16string name, int downs) {
+        meanwhile([&] {
+            type(name);
+            press(VK_TAB);
+            for (int count = 0; count < downs; ++count)
+                press(VK_DOWN);
+            press(VK_RETURN);
+        });
+        return ws_choose_file_to_save(request);
+    };
+    EXPECT_EQ(save(u"rows", 0).paths, paths({"rows.txt"}));
+    EXPECT_EQ(save(u"rows", 1).paths, paths({"rows.csv"}));
+    EXPECT_EQ(save(u"rows.TXT", 1).paths, paths({"rows.csv"}));
+    EXPECT_EQ(save(u"rows.2024", 1).paths, paths({"rows.2024"}));
+    EXPECT_EQ(save(u"rows.2024", 1).filter, 1u);
+    EXPECT_EQ(save(u"rows", 2).paths, paths({"rows.txt"}));
+}
+
 TEST_F(Choosers, AFileIsSavedInTheFolderThatIsSelected) {
     meanwhile([&] {
         click(list(), rect_of(list(), LVM_GETITEMRECT, 0).center());

@@ -92,21 +92,35 @@ std::optional<Text> bind(Object& object, const RbArguments& arguments, Statement
 
 // --- Rows --------------------------------------------------------------------------------------------------
 
+// The choices have no events of their own, so `dberror` of the object that shows them tells why they are
+// missing.
+void tell_failure_of(const Object& child, Object& object) {
+    const DBI_STATUS failure = child.database().error;
+    const Text statement = child.database().preview;
+    object.database().error = failure;
+    object.notify(RbEvent::DbError, {failure.db_code, failure.text, statement, RbBuffer::Current, 0});
+}
+
 // The empty children that have no database of their own use their parent's. Where that is a login there is no
-// connection to lend, and each makes its own.
+// connection to lend, and each makes its own. One without a query gets its rows from a script.
 void retrieve_children(Object& object, DBI_CONNECTION* connection, bool only_the_first_time) {
-    for (RbColumn field = 1; object.definition().has_field(field) && !object.parent(); ++field) {
+    for (RbColumn field = 1; object.can_go_on() && object.definition().has_field(field) && !object.parent();
+         ++field) {
         const Hold child(object.child(field));
-        if (!child || child->rows().count() || !child->definition().parameters.empty() ||
+        if (!child || child->rows().count() || child->definition().query.empty() ||
+            !child->definition().parameters.empty() ||
             (only_the_first_time && child->database().was_retrieved))
             continue;
         DatabaseState& state = child->database();
         const bool borrows = connection && !state.connection && !state.login;
         if (borrows)
             state.connection = shr_dbi_open_statement(connection);
+        state.error = {};
         op::retrieve(*child, false, nullptr);
         if (borrows)
             state.connection.reset();
+        if (state.error.failed() && object.can_go_on())
+            tell_failure_of(*child, object);
     }
 }
 
@@ -214,6 +228,8 @@ bool read_rows(Object& object, bool row_events, const RbArguments& arguments) {
     if (start == STOP || !work.can_go_on())
         return false;
     retrieve_children(object, work.connection(), false);
+    if (!work.can_go_on())
+        return false;
 
     Statement select = {Statement::Select, {}};
     if (const std::optional<Text> problem = bind(object, arguments, select)) {

@@ -215,7 +215,8 @@ private:
         if (statement_.kind == Statement::Update)
             return u"update " + table + u" set " + changes + where_clause(shape, *definition_);
         return u"insert into " + table +
-               (names.empty() ? u" default values" : u" (" + names + u") values (" + markers + u")") +
+               (names.empty() ? Text(u" ").append(db_empty_row(work_.connection()))
+                              : u" (" + names + u") values (" + markers + u")") +
                (db_can_return(work_.connection()) ? returned : u"");
     }
 
@@ -246,10 +247,16 @@ private:
     // form, or can't be asked for, as JSON on a server. Then the row is read, and known by its key.
     Outcome change(const Step& step) {
         DBI_CONNECTION* connection = work_.connection();
+        const bool has_checks =
+            std::ranges::any_of(shape_, [&](const Mention& mention) { return is_check(mention); });
         bool has_run = work_.ask(statement_.text, std::move(statement_.parameters));
-        if (has_run ? shr_dbi_row_count(connection) == 0 : db_has_refused_statement(connection->status)) {
+        if (has_checks &&
+            (has_run ? shr_dbi_row_count(connection) == 0 : db_has_refused_statement(connection->status))) {
             const DBI_STATUS refusal = connection->status;
             const std::optional<bool> reads_the_same = compare_with_database(step);
+            // Who holds the row, or a lost connection, says nothing of a change.
+            if (!reads_the_same && !db_has_refused_statement(connection->status))
+                return work_.fail(connection->status);
             if (!has_run && !reads_the_same)
                 return work_.fail(refusal);
             if (!reads_the_same.value_or(false))
@@ -267,17 +274,18 @@ private:
                            : Outcome::Done;
     }
 
-    // Are the checked values still those that were retrieved? There is no answer when the row can't be read.
+    // Are the checked values still those that were retrieved? There is no answer when the row can't be read,
+    // and the connection's status tells why. A value that no longer fits its field has changed.
     std::optional<bool> compare_with_database(const Step& step) {
-        if (std::ranges::none_of(shape_, [&](const Mention& mention) { return is_check(mention); }))
-            return false;
         const Slot slot = slot_of(step);
         StoredRow stored(work_.connection(), *definition_, object_.rows(), slot);
         stored.select.text += db_locking_clause(work_.connection());
         if (!work_.ask(stored.select.text, std::move(stored.select.parameters)))
             return std::nullopt;
-        if (!work_.fetch(stored.items))
-            return work_.connection()->status.failed() ? std::nullopt : std::optional(false);
+        if (!work_.fetch(stored.items)) {
+            const DBI_STATUS& status = work_.connection()->status;
+            return status.failed() && status.db_code != DBI_OWN_ERROR ? std::nullopt : std::optional(false);
+        }
         shr_dbi_end_statement(work_.connection());
         return std::ranges::all_of(shape_, [&](const Mention& mention) {
             if (!is_check(mention))

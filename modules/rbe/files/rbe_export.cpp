@@ -127,13 +127,16 @@ bool save_text(Object& object, TextView file, RbEncoding encoding, const TextFor
     return for_each_record(object, form.items, form.spelling, append_row) && write_file(file, out, encoding);
 }
 
-Text named_or_asked(Object& object, const char16_t* file, FileType type) {
-    return file && *file ? file : ask_file_to_save(object.owner_of_dialogs(), type);
+// Who is asked for the name also chooses the type with it, the first one at first.
+ChosenFile named_or_asked(Object& object, const char16_t* file, std::span<const FileType> types) {
+    return file && *file ? ChosenFile{file, types.front()}
+                         : ask_file_to_save(object.owner_of_dialogs(), types);
 }
 
 int32_t save_columns(Object& object, const char16_t* file, RbEncoding encoding, const Delimiters& delimiters,
                      Spelling spelling, bool keeps_line_ends) {
-    const Text name = named_or_asked(object, file, FileType::Text);
+    constexpr FileType TYPES[] = {FileType::Text}; // The separators are the caller's.
+    const Text name = named_or_asked(object, file, TYPES).name;
     return outcome(
         !name.empty() && object.can_go_on() &&
         save_text(object, name, encoding,
@@ -142,24 +145,21 @@ int32_t save_columns(Object& object, const char16_t* file, RbEncoding encoding, 
 
 } // namespace
 
-// Who is asked for the name also chooses the type with it.
 int32_t op::save_as(Object& object, int32_t code, const char16_t* file, RbEncoding encoding) {
-    FileType type;
+    FileType types[] = {FileType::Text, FileType::Csv, FileType::Xml};
     switch (std::abs(code)) {
-    case RB_SAVE_TEXT: type = FileType::Text; break;
-    case RB_SAVE_CSV: type = FileType::Csv; break;
-    case RB_SAVE_XML: type = FileType::Xml; break;
+    case RB_SAVE_TEXT: break;
+    case RB_SAVE_CSV: std::swap(types[0], types[1]); break;
+    case RB_SAVE_XML: std::swap(types[0], types[2]); break;
     default: return RB_FAILED;
     }
-    const Text name = named_or_asked(object, file, type);
+    const auto [name, type] = named_or_asked(object, file, types);
     if (name.empty() || !object.can_go_on())
         return RB_FAILED;
-    if (!file || !*file)
-        type = type_by_extension(name).value_or(type);
     if (type == FileType::Xml)
         return outcome(save_xml(object, name, encoding));
-    return outcome(
-        save_text(object, name, encoding, {all_fields(object.definition()), {separator_of(type)}, code < 0}));
+    return outcome(save_text(object, name, encoding,
+                             {all_fields(object.definition()), {separator_of(type).value()}, code < 0}));
 }
 
 int32_t op::save_as_ascii(Object& object, const char16_t* file, const char16_t* separator,

@@ -33,20 +33,27 @@ void append_entry(Text& out, TextView text, const Delimiters& delimiters) {
     out.append(text).append(quote);
 }
 
-// The filter of that type comes first.
-WsFileRequest file_request(WsWindow owner, FileType type, uint32_t options) {
-    WsFileRequest request = {.owner = owner, .options = options | OFN_NOCHANGEDIR};
-    const auto first = static_cast<size_t>(type);
-    request.extension = EXTENSIONS[first];
-    const Text descriptions[] = {shr_text(ShrText::TabbedText), u"CSV", u"XML"};
-    for (size_t index = 0; index < std::size(EXTENSIONS); ++index)
-        request.filters.push_back({descriptions[index], u"*." + Text(EXTENSIONS[index])});
-    std::swap(request.filters.front(), request.filters[first]);
-    return request;
+Text description_of(FileType type) {
+    switch (type) {
+    case FileType::Text: return shr_text(ShrText::TabbedText);
+    case FileType::Csv: return u"CSV";
+    case FileType::Xml: return u"XML";
+    }
+    return {};
 }
 
-Text chosen_path(const WsChosenPaths& chosen) {
-    return chosen.choice == WsChoice::Chosen ? chosen.paths.front() : Text();
+ChosenFile ask(WsChosenPaths (*choose)(const WsFileRequest&), WsWindow owner, std::span<const FileType> types,
+               uint32_t options) {
+    WsFileRequest request = {.owner = owner, .options = options | OFN_NOCHANGEDIR};
+    for (const FileType type : types)
+        request.filters.push_back(
+            {description_of(type), u"*." + Text(EXTENSIONS[static_cast<size_t>(type)])});
+    request.extension = EXTENSIONS[static_cast<size_t>(types.front())];
+    const WsChosenPaths chosen = choose(request);
+    if (chosen.choice != WsChoice::Chosen)
+        return {{}, types.front()};
+    const Text& name = chosen.paths.front();
+    return {name, type_by_extension(name).value_or(types[chosen.filter])};
 }
 
 std::optional<std::string> encode(TextView text, RbEncoding wanted) {
@@ -151,13 +158,21 @@ std::optional<FileType> type_by_extension(TextView name) {
     return std::nullopt;
 }
 
-Text ask_file_to_open(WsWindow owner) {
-    return chosen_path(ws_choose_files_to_open(file_request(owner, FileType::Text, OFN_FILEMUSTEXIST)));
+std::optional<TextView> separator_of(FileType type) {
+    switch (type) {
+    case FileType::Text: return u"\t";
+    case FileType::Csv: return u",";
+    case FileType::Xml: break;
+    }
+    return std::nullopt;
 }
 
-Text ask_file_to_save(WsWindow owner, FileType type) {
-    return chosen_path(
-        ws_choose_file_to_save(file_request(owner, type, OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST)));
+ChosenFile ask_file_to_open(WsWindow owner, std::span<const FileType> types) {
+    return ask(ws_choose_files_to_open, owner, types, OFN_FILEMUSTEXIST);
+}
+
+ChosenFile ask_file_to_save(WsWindow owner, std::span<const FileType> types) {
+    return ask(ws_choose_file_to_save, owner, types, OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST);
 }
 
 std::optional<std::string> read_file(TextView name) {

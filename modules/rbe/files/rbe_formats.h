@@ -4,6 +4,8 @@
 #include "rbe/rows/rbe_value.h"
 #include "ws/ws_message.h"
 
+#include <span>
+
 namespace rbe {
 
 // An item as text; a null has none.
@@ -47,15 +49,20 @@ Text element_name(TextView item);
 
 enum class FileType { Text, Csv, Xml };
 
-constexpr TextView separator_of(FileType type) {
-    return type == FileType::Csv ? u"," : u"\t";
-}
+// What parts a record's entries; nothing for a type that isn't delimited text.
+std::optional<TextView> separator_of(FileType type);
 
 std::optional<FileType> type_by_extension(TextView name);
 
-// Both are empty when the user has chosen none.
-Text ask_file_to_open(WsWindow owner);
-Text ask_file_to_save(WsWindow owner, FileType type);
+// A file that the user has chosen, and the type that its extension tells, or else his choice.
+struct ChosenFile {
+    Text name; // It is empty when he has chosen none.
+    FileType type;
+};
+
+// He is offered the types that the caller can take, the first of them first.
+ChosenFile ask_file_to_open(WsWindow owner, std::span<const FileType> types);
+ChosenFile ask_file_to_save(WsWindow owner, std::span<const FileType> types);
 
 std::optional<std::string> read_file(TextView name);
 // By the byte-order mark, or else the code page. It gives nothing for bytes that are no such text.

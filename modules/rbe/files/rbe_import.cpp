@@ -21,7 +21,8 @@ public:
     bool take_text(TextView text, FileType type) {
         if (type == FileType::Xml)
             return take_document(shr_xml_read_text(text));
-        for (DelimitedReader reader(text, separator_of(type).front()); !reader.at_end() && wants_more();) {
+        for (DelimitedReader reader(text, separator_of(type).value().front());
+             !reader.at_end() && wants_more();) {
             const std::optional<Record> record = reader.next();
             if (!record || !take(*record))
                 return false;
@@ -151,11 +152,12 @@ std::optional<FileType> type_for(const RbImport& options) {
     return type_by_extension(options.source).value_or(FileType::Text);
 }
 
-int32_t import(Object& object, const RbImport& options, bool may_have_titles) {
-    const std::optional<FileType> type = type_for(options);
-    if (!type || std::max<RbColumn>(options.first_destination, 1) > object.definition().field_count)
+int32_t import(Object& object, const RbImport& options, std::optional<FileType> type, bool may_have_titles) {
+    if (type)
+        retrieve_choices_for_new_rows(object);
+    if (!type || !object.alive() ||
+        std::max<RbColumn>(options.first_destination, 1) > object.definition().field_count)
         return RB_FAILED;
-    retrieve_choices_for_new_rows(object);
     Import rows(object, options, may_have_titles);
     const bool taken = options.from == RbImportSource::Clipboard ? rows.take_text(ws_clipboard_text(), *type)
                        : options.from == RbImportSource::String  ? rows.take_text(Text(options.source), *type)
@@ -168,9 +170,12 @@ int32_t import(Object& object, const RbImport& options, bool may_have_titles) {
 // A file that people choose has most likely been saved the same way, which is with titles.
 int32_t op::import_rows(Object& object, const RbImport* options) {
     if (options)
-        return import(object, *options, false);
-    const Text name = ask_file_to_open(object.owner_of_dialogs());
-    return !name.empty() && object.can_go_on() ? import(object, {.source = name.c_str()}, true) : RB_FAILED;
+        return import(object, *options, type_for(*options), false);
+    constexpr FileType TYPES[] = {FileType::Text, FileType::Csv, FileType::Xml};
+    const ChosenFile file = ask_file_to_open(object.owner_of_dialogs(), TYPES);
+    return !file.name.empty() && object.can_go_on()
+               ? import(object, {.source = file.name.c_str()}, file.type, true)
+               : RB_FAILED;
 }
 
 } // namespace rbe

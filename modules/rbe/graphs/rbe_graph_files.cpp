@@ -19,6 +19,8 @@ std::optional<FileType> file_type(enums::saveastype type) {
     }
 }
 
+constexpr FileType TYPES[] = {FileType::Text, FileType::Csv}; // that people can choose
+
 // --- Importing ---------------------------------------------------------------------------------------------
 
 std::optional<Value> read_as(RbType type, TextView text) {
@@ -55,10 +57,10 @@ bool take(Graph& graph, std::span<const Entry> entries) {
 }
 
 // It takes all the lines or none.
-int32_t import_text(Graph& graph, TextView text, FileType type, Range range) {
+int32_t import_text(Graph& graph, TextView text, TextView separator, Range range) {
     Graph changed = graph;
     int32_t count = 0;
-    DelimitedReader reader(text, separator_of(type).front());
+    DelimitedReader reader(text, separator.front());
     for (int32_t line = 1; !reader.at_end() && (range.last_line < 1 || line <= range.last_line); ++line) {
         const std::optional<Record> record = reader.next();
         if (!record)
@@ -92,21 +94,23 @@ int32_t import_lines(Graph& graph, Argument first, Argument second, Argument thi
     };
     const Range range = {number(next[0]), number(next[1]), number(next[2])};
     if (SOURCE == Source::File) {
-        const Text name = text->empty() ? ask_file_to_open(graph.description.window) : *text;
-        const std::optional<std::string> bytes = read_file(name);
-        type = is_typed ? type : type_by_extension(name).value_or(FileType::Text);
+        const ChosenFile file = text->empty()
+                                    ? ask_file_to_open(graph.description.window, TYPES)
+                                    : ChosenFile{*text, type_by_extension(*text).value_or(FileType::Text)};
+        const std::optional<std::string> bytes = read_file(file.name);
+        type = is_typed ? type : file.type;
         text = bytes ? decode(*bytes) : std::nullopt;
     }
-    const int32_t count =
-        text && type && type != FileType::Xml ? import_text(graph, *text, *type, range) : RB_FAILED;
+    const std::optional<TextView> separator = type ? separator_of(*type) : std::nullopt;
+    const int32_t count = text && separator ? import_text(graph, *text, *separator, range) : RB_FAILED;
     ws_invalidate(graph.description.window); // It may have been painted behind the dialog.
     return count;
 }
 
 // --- Saving ------------------------------------------------------------------------------------------------
 
-Text lines_of(const GraphData& data, FileType type, bool with_titles) {
-    const Delimiters delimiters = {separator_of(type)};
+Text lines_of(const GraphData& data, TextView separator, bool with_titles) {
+    const Delimiters delimiters = {separator};
     Text text;
     if (with_titles)
         append_record(text, {u"Series", u"Category", u"Value"}, delimiters);
@@ -125,15 +129,16 @@ Text lines_of(const GraphData& data, FileType type, bool with_titles) {
 // Who is asked for the name also chooses the type with it.
 int16_t save_as(const Graph& graph, std::optional<FnText> file, std::optional<enums::saveastype> kind,
                 std::optional<bool> with_titles, std::optional<enums::encoding> encoding) {
-    std::optional<FileType> type = file_type(kind.value_or(enums::saveastype::text));
-    Text name(file.value_or(u""));
-    if (type && name.empty()) {
-        name = ask_file_to_save(graph.description.window, *type);
-        type = type_by_extension(name).value_or(*type);
-    }
-    return outcome(
-        type && type != FileType::Xml && !name.empty() &&
-        write_file(name, lines_of(graph.data, *type, with_titles.value_or(true)), fn_rb_encoding(encoding)));
+    const std::optional<FileType> type = file_type(kind.value_or(enums::saveastype::text));
+    if (!type)
+        return RB_FAILED;
+    const FileType types[] = {*type, *type == FileType::Csv ? FileType::Text : FileType::Csv};
+    const ChosenFile chosen = file.value_or(u"").empty() ? ask_file_to_save(graph.description.window, types)
+                                                         : ChosenFile{Text(*file), *type};
+    const std::optional<TextView> separator = separator_of(chosen.type);
+    return outcome(separator && !chosen.name.empty() &&
+                   write_file(chosen.name, lines_of(graph.data, *separator, with_titles.value_or(true)),
+                              fn_rb_encoding(encoding)));
 }
 
 int16_t copy_picture(const Graph& graph) {

@@ -11,6 +11,7 @@ using Text = std::u16string_view;
 class MariaDbSession final : public OdbcSession {
 public:
     explicit MariaDbSession(std::unique_ptr<OdbcConnection> connection) : OdbcSession(std::move(connection)) {
+        traits_.dialect = DbDialect::MariaDb;
         // It knows that since version 10.5.
         traits_.returning = says_yes(u"select substring_index(version(), '.', 1) * 100 + "
                                      u"substring_index(substring_index(version(), '.', 2), '.', -1) >= 1005");

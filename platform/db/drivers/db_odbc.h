@@ -174,13 +174,14 @@ private:
         SQLLEN length;
     };
 
-    static Bound bound_form(const DBI_PARAM& parameter);
+    Bound bound_form(const DBI_PARAM& parameter) const;
     std::u16string typed_text() const;
     void prepare();
     void describe();
     void describe_nothing();
     bool find_rows();
     std::u16string attribute(size_t column, SQLUSMALLINT field);
+    bool is_unsigned(size_t column) const;
     template <class Units>
     std::optional<Units> read(size_t column, SQLSMALLINT c_type);
 

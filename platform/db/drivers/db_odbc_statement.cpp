@@ -39,11 +39,12 @@ SQL_TIMESTAMP_STRUCT timestamp_of(const ShrDateTime& moment) {
 }
 
 // Numbers that aren't integers go as their text: so all digits arrive, and they can be compared with any
-// numeric column. A boolean as text suits both boolean and integer columns.
-SQLSMALLINT sql_type_of(const DBI_PARAM& parameter) {
+// numeric column. Where a boolean column takes no number, a boolean as text suits that and integer columns.
+SQLSMALLINT sql_type_of(const DBI_PARAM& parameter, bool quoted_booleans) {
+    const SQLSMALLINT boolean_type = quoted_booleans ? SQL_WVARCHAR : SQL_INTEGER;
     switch (parameter.type) {
-    case DBI_INTEGER: return parameter.boolean ? SQL_WVARCHAR : SQL_INTEGER;
-    case DBI_BOOLEAN: return SQL_WVARCHAR;
+    case DBI_INTEGER: return parameter.boolean ? boolean_type : SQL_INTEGER;
+    case DBI_BOOLEAN: return boolean_type;
     case DBI_BYTE:
     case DBI_UINT:
     case DBI_PROCEDURE_LONG:
@@ -82,6 +83,11 @@ DBI_TYPE type_of_column(SQLSMALLINT sql_type) {
     case SQL_LONGVARBINARY: return DBI_BLOB;
     default: return DBI_CHAR;
     }
+}
+
+// Numbers of 64 bits have no such type.
+DBI_TYPE unsigned_type(DBI_TYPE type) {
+    return type == DBI_INTEGER ? DBI_UINT : type == DBI_LONG ? DBI_ULONG : type;
 }
 
 // Gives the digits behind the point of a number's text, which may have an exponent.
@@ -138,9 +144,10 @@ OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
 
 // --- Values in ---------------------------------------------------------------------------------------------
 
-OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) {
+OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) const {
     const DbValue& value = parameter.value;
-    Bound bound{SQL_C_WCHAR, sql_type_of(parameter), parameter.type == DBI_REAL, 1, 0, {}, 0};
+    const SQLSMALLINT sql_type = sql_type_of(parameter, session_.traits().quoted_booleans);
+    Bound bound{SQL_C_WCHAR, sql_type, parameter.type == DBI_REAL, 1, 0, {}, 0};
     const auto* integer = std::get_if<int64_t>(&value);
     const auto* moment = std::get_if<ShrDateTime>(&value);
     if (bound.sql_type == SQL_LONGVARBINARY) {
@@ -289,6 +296,8 @@ void OdbcStatement::run() try {
         find_rows();
     session_.note_work(begins_with_any(text_, {u"begin", u"start"}), ends_transaction(text_));
 } catch (const DbError& error) {
+    // MariaDB's driver would wait for ever for the rest of the answer when the same one ran again.
+    prepared_ = false;
     session_.after_failure(error);
     throw;
 }
@@ -342,6 +351,9 @@ void OdbcStatement::describe() {
                                            &type, &size, &scale, &nullable));
         column.name = name;
         column.type = type_of_column(type);
+        const DBI_TYPE without_sign = unsigned_type(column.type);
+        if (without_sign != column.type && is_unsigned(&column - columns.data()))
+            column.type = without_sign;
         // PostgreSQL writes such a number with its currency, and so it's a text.
         if (type == SQL_FLOAT && shr_names_equal(type_name(&column - columns.data()), u"money"))
             column.type = DBI_CHAR;
@@ -380,6 +392,14 @@ std::u16string OdbcStatement::attribute(size_t column, SQLUSMALLINT field) {
     handle_.check(api_.SQLColAttributeW(handle_, column + 1, field, text, sizeof text - sizeof(char16_t),
                                         &length, nullptr));
     return text;
+}
+
+// Drivers give different answers for all but numbers.
+bool OdbcStatement::is_unsigned(size_t column) const {
+    SQLLEN answer = SQL_FALSE;
+    handle_.check(
+        api_.SQLColAttributeW(handle_, column + 1, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &answer));
+    return answer == SQL_TRUE;
 }
 
 DBI_DESCRIPTIONS OdbcStatement::columns_with_origins() {
@@ -424,5 +444,8 @@ DbValue OdbcStatement::value(size_t column) {
         read<std::string>(column, type == DBI_BLOB ? SQL_C_BINARY : SQL_C_CHAR);
     if (!bytes)
         return {};
+    // MariaDB gives a bit itself, and not its digit.
+    if (type == DBI_BOOLEAN && (*bytes == std::string(1, '\0') || *bytes == "\1"))
+        return int64_t{bytes->front()};
     return type == DBI_BLOB ? DbValue(std::move(*bytes)) : integer_or_text(*bytes);
 }

@@ -30,7 +30,7 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_bind_parameter_count) X(sqlite3_bind_text64) X(sqlite3_busy_handler) X(sqlite3_changes64) \
     X(sqlite3_close_v2) X(sqlite3_column_count) X(sqlite3_column_decltype) X(sqlite3_column_name) \
     X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
-    X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
+    X(sqlite3_db_release_memory) X(sqlite3_db_status) X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
     X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
     X(sqlite3_set_authorizer) X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) \
     X(sqlite3_stmt_status) X(sqlite3_table_column_metadata) X(sqlite3_value_blob) X(sqlite3_value_bytes) \
@@ -105,6 +105,7 @@ public:
 
 private:
     void require_same_file();
+    void limit_idle_cache();
     static int wait_for_lock(void* session, int rounds);
     [[noreturn]] static void refuse_procedures() { throw DbError(shr_text(ShrText::DbNoProcedures)); }
     static int note_action(void* session, int action, const char* first, const char* second, const char*,
@@ -177,6 +178,9 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     // A change too large for the cache would otherwise lock the file long before COMMIT: no one else could
     // read then, and while someone reads each further page would wait for the timeout.
     execute("pragma cache_spill = off");
+    // Once changed pages fill the usual 2 MB, each statement reads all others from the file again. The number
+    // means KB since it is negative.
+    execute("pragma cache_size = -200000");
 
     // A file that is no database shows at once. One that another connection has locked is taken on trust.
     const int read = api_.sqlite3_exec(db(), "pragma schema_version", nullptr, nullptr, nullptr);
@@ -266,6 +270,7 @@ void SqliteSession::commit() {
     if (in_transaction())
         execute("commit");
     wants_transaction_ = false;
+    limit_idle_cache();
 }
 
 void SqliteSession::rollback() {
@@ -273,6 +278,16 @@ void SqliteSession::rollback() {
     if (in_transaction())
         execute("rollback");
     wants_transaction_ = false;
+    limit_idle_cache();
+}
+
+// A server can have hundreds of connections, which mustn't keep all that a large transaction has read.
+void SqliteSession::limit_idle_cache() {
+    constexpr int MOST_BYTES = 8'000'000;
+    int used = 0, highest;
+    api_.sqlite3_db_status(db(), SQLITE_DBSTATUS_CACHE_USED, &used, &highest, false);
+    if (used > MOST_BYTES)
+        api_.sqlite3_db_release_memory(db());
 }
 
 // --- Types of columns --------------------------------------------------------------------------------------

@@ -31,7 +31,7 @@ struct WsFileRequest {
     std::u16string title = {};
     std::u16string path = {};      // that is offered first
     std::u16string folder = {};    // It counts when the path names none; the working folder comes last.
-    std::u16string extension = {}; // without a dot; it is added to a name that has none
+    std::u16string extension = {}; // It is added to a name that has none, until another filter is chosen.
     std::vector<WsFileFilter> filters = {};
     uint32_t options = 0;
 };
@@ -39,6 +39,7 @@ struct WsFileRequest {
 struct WsChosenPaths {
     WsChoice choice = WsChoice::Failed;
     std::vector<std::u16string> paths = {}; // Several lie in one folder.
+    size_t filter = 0;                      // the one that was chosen with them
 };
 
 WsChosenPaths ws_choose_files_to_open(const WsFileRequest& request);

@@ -104,7 +104,7 @@ private:
     WsChosenPaths conclude() const {
         if (!has(OFN_NOCHANGEDIR) && !chosen_.empty())
             os_change_working_folder(chosen_.front().parent_path());
-        WsChosenPaths result = {WsChoice::Chosen};
+        WsChosenPaths result = {.choice = WsChoice::Chosen, .filter = filter_};
         for (const fs::path& path : chosen_) {
             result.paths.push_back(wide(path));
             os_forget_application_file(path.filename()); // Its name alone means this file now.
@@ -163,6 +163,7 @@ private:
     }
 
     void begin() {
+        extension_ = extension_for(0);
         patterns_ = chooses_folder()           ? u""
                     : request_.filters.empty() ? u"*"
                                                : request_.filters.front().patterns;
@@ -228,13 +229,38 @@ private:
             enter(view_.folder().parent_path());
         } else if (id == FILTER && code == CBN_SELCHANGE) {
             if (const size_t index = ws_send(item(FILTER), CB_GETCURSEL); index < request_.filters.size())
-                patterns_ = request_.filters[index].patterns;
+                choose_filter(index);
             enter(view_.folder());
         } else if (id == NAME && code == EN_SETFOCUS && !chooses_folder() && selected_folder()) {
             view_.clear_selection(); // From now on the name counts.
         } else {
             WsDialog::on_command(id, code);
         }
+    }
+
+    // A name that had the old type's extension gets that of the new one.
+    void choose_filter(size_t index) {
+        filter_ = index;
+        patterns_ = request_.filters[index].patterns;
+        const std::u16string before = u'.' + std::exchange(extension_, extension_for(index));
+        const std::u16string name = ws_window_text(item(NAME));
+        const size_t stem = name.size() - std::min(name.size(), before.size());
+        if (saves() && before.size() > 1 && !extension_.empty() && stem > 0 &&
+            shr_names_equal(std::u16string_view(name).substr(stem), before))
+            ws_set_window_text(item(NAME), name.substr(0, stem) + u'.' + extension_);
+    }
+
+    // What a name without an extension gets: that of the filter's first pattern. The first filter has that of
+    // the request, as has one for all files.
+    std::u16string extension_for(size_t filter) const {
+        const std::u16string asked = request_.extension.substr(request_.extension.starts_with(u'.'));
+        if (filter == 0)
+            return asked;
+        const std::u16string& patterns = request_.filters[filter].patterns;
+        const std::u16string first = patterns.substr(0, patterns.find(u';'));
+        const size_t point = first.find(u'.');
+        const std::u16string extension = point == first.npos ? u"" : first.substr(point + 1);
+        return extension.empty() || has_wildcard(extension) ? asked : extension;
     }
 
     void name_selection() {
@@ -288,11 +314,9 @@ private:
 
     // A name that is there as it stands is opened so.
     fs::path with_extension(const fs::path& path) const {
-        const std::u16string_view extension =
-            std::u16string_view(request_.extension).substr(request_.extension.starts_with(u'.'));
-        if (path.empty() || path.has_extension() || extension.empty() || (!saves() && is_there(path)))
+        if (path.empty() || path.has_extension() || extension_.empty() || (!saves() && is_there(path)))
             return path;
-        return os_native_path(path.native() + "." + shr_to_utf8(extension));
+        return os_native_path(path.native() + "." + shr_to_utf8(extension_));
     }
 
     bool approve(const fs::path& path) {
@@ -326,7 +350,8 @@ private:
     const WsDialogKind kind_;
     const WsFileRequest& request_;
     std::u16string caption_;
-    std::u16string patterns_;
+    size_t filter_ = 0;
+    std::u16string patterns_, extension_;
     WsFolderView view_;
     std::vector<fs::path> chosen_;
 };

@@ -88,7 +88,7 @@ ClientResult execute(COB_THIS* ctx) {
 ClientResult get_item(COB_THIS* ctx) {
     FnArguments arguments(ctx);
     const std::u16string item(arguments.next<FnText>());
-    const auto target = arguments.next<FnNotNullRef>();
+    const auto target = arguments.next<FnRef>();
     Channel channel(ctx, arguments);
     if (arguments.met_null())
         return std::nullopt;

@@ -61,9 +61,9 @@ void store_files(COB_THIS* ctx, const std::vector<std::u16string>& paths, const 
 enum class Purpose { Open, Save };
 
 template <Purpose PURPOSE>
-int16_t choose_files(COB_THIS* ctx, FnText title, FnNotNullRef path, FnNotNullRef name,
-                     std::optional<FnText> extension, std::optional<FnText> filter,
-                     std::optional<FnText> folder, std::optional<uint32_t> options) {
+int16_t choose_files(COB_THIS* ctx, FnText title, FnRef path, FnRef name, std::optional<FnText> extension,
+                     std::optional<FnText> filter, std::optional<FnText> folder,
+                     std::optional<uint32_t> options) {
     constexpr bool SAVES = PURPOSE == Purpose::Save;
     const bool several = name.value().cell().is_array();
     const WsFileRequest request = {.owner = ws_active_window(),
@@ -82,7 +82,7 @@ int16_t choose_files(COB_THIS* ctx, FnText title, FnNotNullRef path, FnNotNullRe
     return 1;
 }
 
-int16_t choose_folder(COB_THIS* ctx, FnText title, FnNotNullRef folder) {
+int16_t choose_folder(COB_THIS* ctx, FnText title, FnRef folder) {
     const std::u16string first(without_leading_blanks(folder.value().as<FnText>()));
     const WsChosenPaths chosen =
         ob_wait_in(ctx, [&] { return ws_choose_folder(FN_RtActiveWnd(ctx), std::u16string(title), first); });

@@ -146,7 +146,7 @@ int32_t store(COB_THIS* ctx, const File::Piece& piece, ShrEncoding encoding, con
     return !text.text ? fail_with(ctx, NO_MEMORY) : variable.set(text) ? count : FAILED;
 }
 
-int16_t read_short(COB_THIS* ctx, int16_t number, FnNotNullRef variable) {
+int16_t read_short(COB_THIS* ctx, int16_t number, FnRef variable) {
     File* file = find_file(ctx, number, Access::read);
     const bool is_text = takes_text(variable);
     if (!file || file->mode == Mode::textmode || (file->mode == Mode::linemode && !is_text))
@@ -160,7 +160,7 @@ int16_t read_short(COB_THIS* ctx, int16_t number, FnNotNullRef variable) {
     return static_cast<int16_t>(std::min<int32_t>(store(ctx, piece, encoding, variable), SHORT_LIMIT));
 }
 
-int32_t read_long(COB_THIS* ctx, int16_t number, FnNotNullRef variable, std::optional<uint32_t> most) try {
+int32_t read_long(COB_THIS* ctx, int16_t number, FnRef variable, std::optional<uint32_t> most) try {
     File* file = find_file(ctx, number, Access::read);
     if (!file || most > uint32_t{INT32_MAX} ||
         file->mode == (takes_text(variable) ? Mode::streammode : Mode::linemode))

@@ -126,12 +126,12 @@ std::optional<ShrSetting> find_setting(FnText key, FnText name) {
     return path ? shr_settings_get(*path, name) : std::nullopt;
 }
 
-int16_t get_text(COB_THIS* ctx, FnText key, FnText name, FnNotNullRef variable) {
+int16_t get_text(COB_THIS* ctx, FnText key, FnText name, FnRef variable) {
     const auto setting = find_setting(key, name);
     return result_of(setting && setting->type != Type::Link && assign(ctx, variable, *setting));
 }
 
-int16_t get_typed(COB_THIS* ctx, FnText key, FnText name, Type type, FnNotNullRef variable) {
+int16_t get_typed(COB_THIS* ctx, FnText key, FnText name, Type type, FnRef variable) {
     const auto setting = find_setting(key, name);
     return result_of(setting && setting->type == type && assign(ctx, variable, *setting));
 }

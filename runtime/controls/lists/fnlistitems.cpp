@@ -159,7 +159,7 @@ bool list_folder(FN_CTLDATA& list, FnText pattern, uint16_t kinds, std::optional
     return true;
 }
 
-bool chosen_in_folder(FN_CTLDATA& list, FnNotNullRef selection) {
+bool chosen_in_folder(FN_CTLDATA& list, FnRef selection) {
     const WsDirectoryChoice choice = ws_directory_choice(list.hwnd).value_or(WsDirectoryChoice{});
     selection.set(choice.name);
     return choice.is_folder;

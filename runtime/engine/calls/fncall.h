@@ -246,7 +246,7 @@ private:
     OB_REFPAK* packet_;
 };
 
-// One that counts as a null argument while it is null.
+// One that counts as a null argument while it is null, for functions that use or fill what it holds.
 struct FnNotNullRef : FnRef {};
 
 // The arguments in their order, each as one of the parameter types.

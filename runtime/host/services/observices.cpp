@@ -71,7 +71,7 @@ int32_t ask_host(COB_THIS* ctx, FnThis self, Question<Value> question, Value* ou
 }
 
 uint32_t tell_text(COB_THIS* ctx, Question<char16_t*> question, FnText own) {
-    return fn_call(ctx, [=](FnThis self, FnNotNullRef variable) -> int16_t {
+    return fn_call(ctx, [=](FnThis self, FnRef variable) -> int16_t {
         char16_t* given = nullptr;
         const int32_t answer = ask_host(ctx, self, question, &given);
         if (answer < 0 && answer != KX_NOT_IMPLEMENTED)
@@ -83,7 +83,7 @@ uint32_t tell_text(COB_THIS* ctx, Question<char16_t*> question, FnText own) {
 }
 
 uint32_t tell_number(COB_THIS* ctx, Question<int16_t> question, int16_t own) {
-    return fn_call(ctx, [=](FnThis self, FnNotNullRef variable) -> int16_t {
+    return fn_call(ctx, [=](FnThis self, FnRef variable) -> int16_t {
         int16_t given = 0;
         const int32_t answer = ask_host(ctx, self, question, &given);
         if (answer < 0 && answer != KX_NOT_IMPLEMENTED)
@@ -93,7 +93,7 @@ uint32_t tell_number(COB_THIS* ctx, Question<int16_t> question, int16_t own) {
     });
 }
 
-int16_t tell_host_object(COB_THIS* ctx, FnThis self, FnNotNullRef variable) {
+int16_t tell_host_object(COB_THIS* ctx, FnThis self, FnRef variable) {
     OB_OBJECT* object = nullptr;
     const bool known = ask_host(ctx, self, &OB_ICONTEXTINFO::GetHostObject, &object) >= 0;
     return known && variable.set(FnObject<classes::korvobject>{object}) ? 1 : FAILED;

@@ -46,7 +46,7 @@ Choice choice(std::optional<Choice> given, Choice last) {
     return given && *given >= Choice{} && *given <= last ? *given : Choice{};
 }
 
-int16_t hand_over(const FnNotNullRef& variable, const std::string& bytes) {
+int16_t hand_over(const FnRef& variable, const std::string& bytes) {
     return fn_status(variable.set(bytes) && !bytes.empty());
 }
 
@@ -150,10 +150,10 @@ uint32_t fnInkPictureSave(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnInkPictureSaveBlob(COB_THIS* ctx, uint32_t) {
-    return order(
-        ctx, [](CKXInkPicture& ink, FnNotNullRef variable, int16_t format, std::optional<int16_t> with_ink) {
-            return hand_over(variable, ink.SavePicture(with_ink.value_or(true), format));
-        });
+    return order(ctx,
+                 [](CKXInkPicture& ink, FnRef variable, int16_t format, std::optional<int16_t> with_ink) {
+                     return hand_over(variable, ink.SavePicture(with_ink.value_or(true), format));
+                 });
 }
 
 uint32_t fnInkPictureSaveInk(COB_THIS* ctx, uint32_t) {
@@ -167,7 +167,7 @@ uint32_t fnInkPictureSaveInk(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnInkPictureSaveInkBlob(COB_THIS* ctx, uint32_t) {
-    return order(ctx, [](CKXInkPicture& ink, FnNotNullRef variable, std::optional<InkFormat> format,
+    return order(ctx, [](CKXInkPicture& ink, FnRef variable, std::optional<InkFormat> format,
                          std::optional<InkCompression> compression) {
         return hand_over(variable, ink.SaveInk(choice(format, InkFormat::GifBase64),
                                                choice(compression, InkCompression::None)));

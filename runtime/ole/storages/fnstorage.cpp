@@ -91,7 +91,7 @@ int16_t open_stream(COB_THIS* ctx, FnThis self, OB_OBJECT* container, FnText nam
 }
 
 // The count is in bytes. Text is read in whole characters, and at least one.
-int16_t read_stream(COB_THIS* ctx, FnNotNullRef variable, std::optional<int32_t> count) {
+int16_t read_stream(COB_THIS* ctx, FnRef variable, std::optional<int32_t> count) {
     constexpr uint32_t MOST_BYTES = 32766;
     constexpr int16_t FAILED = -1, END_OF_STREAM = -100;
     const bool is_blob = variable.value().type() == OB_BINARY;
@@ -161,7 +161,7 @@ uint32_t fnSTGClear(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnMemberExists(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [=](const char16_t* name, FnNotNullRef variable) {
+    return fn_call(ctx, [=](const char16_t* name, FnRef variable) {
         bool exists = false;
         const int16_t result = call(ctx, KXROI_StorageMemberExists, name, &exists);
         if (!result)
@@ -212,7 +212,7 @@ uint32_t fnCloseStm(COB_THIS* ctx, uint32_t) {
 }
 
 uint32_t fnLength(COB_THIS* ctx, uint32_t) {
-    return fn_call(ctx, [=](FnNotNullRef variable) {
+    return fn_call(ctx, [=](FnRef variable) {
         uint32_t length = 0;
         const int16_t result = call(ctx, KXROI_StreamLength, &length);
         if (!result)
