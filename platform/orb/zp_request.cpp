@@ -138,6 +138,15 @@ ZepCode receive(Stream& request) {
     }
 }
 
+void give_up(Stream& request) {
+    CdrWriter cancel = begin_message(MessageKind::Cancel, request.orb->options.order);
+    cancel.put(request.request_id);
+    end_message(cancel);
+    int32_t ignored;
+    guarded(&ignored, [&] { request.link->send(cancel.bytes, OsDeadline(0)); });
+    request.pool->give_up(std::move(request.link));
+}
+
 // --- Both --------------------------------------------------------------------------------------------------
 
 // Runs one half of an invocation, which gives the code so far. The log tells of our own failures, not of the
@@ -158,6 +167,8 @@ void advance(ZepStream* stream, Stage from, ZepCode (*half)(Stream&)) {
     request.code = failure ? failure : answer;
     if (request.code > ZEP_USER_EXCEPTION) {
         request.stage = Stage::Failed;
+        if (request.link && request.code != ZEP_COMM_FAILURE) // The server hasn't closed it.
+            give_up(request);
         request.link.reset();
     }
     if (failure) {

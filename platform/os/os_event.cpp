@@ -23,14 +23,14 @@ void OsEvent::set() {
 }
 
 int32_t os_wait(std::span<OsEvent* const> events, uint32_t ms) {
+    constexpr uint32_t LOOK_INTERVAL_MS = 10; // at an event without a bell
     const uint32_t start = os_tick_ms();
+    uint32_t longest = OS_FOREVER;
     std::vector<pollfd> bells;
     for (const OsEvent* event : events) {
-        if (event->bell_ < 0) {
-            errno = EMFILE;
-            return OS_WAIT_FAILED;
-        }
-        bells.push_back({event->bell_, POLLIN, 0});
+        bells.push_back({event->bell_, POLLIN, 0}); // The system passes over the number -1.
+        if (event->bell_ < 0)
+            longest = LOOK_INTERVAL_MS;
     }
     // A bell can still ring for an event that was taken: only the flags count.
     for (;;) {
@@ -39,8 +39,9 @@ int32_t os_wait(std::span<OsEvent* const> events, uint32_t ms) {
         const uint32_t waited = os_tick_ms() - start;
         if (ms != OS_FOREVER && waited >= ms)
             return OS_WAIT_TIMEOUT;
-        const int left = ms == OS_FOREVER ? -1 : static_cast<int>(std::min<uint32_t>(ms - waited, INT_MAX));
-        if (poll(bells.data(), bells.size(), left) < 0 && errno != EINTR)
+        const uint32_t pause = std::min(longest, ms == OS_FOREVER ? OS_FOREVER : ms - waited);
+        const int limit = pause == OS_FOREVER ? -1 : static_cast<int>(std::min<uint32_t>(pause, INT_MAX));
+        if (poll(bells.data(), bells.size(), limit) < 0 && errno != EINTR)
             return OS_WAIT_FAILED;
         for (const pollfd& bell : bells) {
             if (eventfd_t rings; bell.revents)

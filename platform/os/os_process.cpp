@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <cstdlib>
 #include <fcntl.h>
-#include <spawn.h>
 #include <strings.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -54,20 +54,45 @@ std::vector<std::string> os_split_command_line(std::string_view line) {
     return arguments;
 }
 
+static std::optional<rlimit> inherited_limit;
+
+void os_raise_descriptor_limit() {
+    rlimit limit;
+    if (inherited_limit || getrlimit(RLIMIT_NOFILE, &limit) != 0)
+        return;
+    inherited_limit = limit;
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
 bool os_start_program(const std::vector<std::string>& arguments) {
     std::vector<char*> vector;
     for (const std::string& argument : arguments)
         vector.push_back(const_cast<char*>(argument.c_str()));
     vector.push_back(nullptr);
-    pid_t child;
-    if (arguments.empty() || posix_spawnp(&child, vector[0], nullptr, nullptr, vector.data(), environ) != 0)
+    int ends[2]; // The one for writing closes unsaid when the program begins.
+    if (arguments.empty() || pipe2(ends, O_CLOEXEC) != 0)
+        return false;
+    const pid_t child = fork();
+    if (child == 0) {
+        if (inherited_limit)
+            setrlimit(RLIMIT_NOFILE, &*inherited_limit);
+        execvp(vector[0], vector.data());
+        constexpr int NOT_STARTED = 127;
+        _exit(write(ends[1], "", 1) == 1 ? NOT_STARTED : -1);
+    }
+    close(ends[1]);
+    char failure;
+    const bool has_begun = child > 0 && TEMP_FAILURE_RETRY(read(ends[0], &failure, 1)) == 0;
+    close(ends[0]);
+    if (child < 0)
         return false;
     std::thread([child] { // or its entry would stay in the system's table
         while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
         }
     })
         .detach();
-    return true;
+    return has_begun;
 }
 
 void os_open_standard_descriptors() {

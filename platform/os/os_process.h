@@ -17,6 +17,10 @@ std::vector<std::string> os_split_command_line(std::string_view line); // the ot
 // it. No shell sees the arguments. False when it can't be started.
 [[nodiscard]] bool os_start_program(const std::vector<std::string>& arguments);
 
+// Lets the process open as many files and connections as the system allows it. By itself a process can open
+// 1,024, for the sake of old programs. So those that it starts get the limit that it had.
+void os_raise_descriptor_limit();
+
 // Gives each of the three standard descriptors that is closed the null device. Or the next file that is
 // opened would take its number, and what is meant for a terminal.
 void os_open_standard_descriptors();

@@ -310,7 +310,8 @@ void OsSocket::shut_down() {
 void OsSocket::limit_silence(uint32_t ms) {
     constexpr int SECOND = 1000, MOST_QUESTIONS = 127;
     const bool is_limited = ms != OS_FOREVER;
-    if (is_limited && std::exchange(probed_ms_, ms) != ms) {
+    if (is_limited && (probed_ms_ == 0 || ms < probed_ms_)) {
+        probed_ms_ = ms;
         const int limit_s = std::max(1, static_cast<int>(ms / SECOND));
         set_option(descriptor_, IPPROTO_TCP, TCP_KEEPCNT, MOST_QUESTIONS);
         set_option(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, limit_s);

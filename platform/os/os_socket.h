@@ -109,7 +109,7 @@ private:
     explicit OsSocket(int descriptor) : descriptor_(descriptor) {}
 
     int descriptor_ = -1;
-    uint32_t probed_ms_ = 0; // the last limit of silence
+    uint32_t probed_ms_ = 0; // the shortest limit of silence so far
 };
 
 // Whether the folder is one in which nobody but its owner can put or replace a socket file; then that owner.

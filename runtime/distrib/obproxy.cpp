@@ -5,8 +5,10 @@
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
+#include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
 #include "distrib/oborequest.h"
 #include "engine/calls/rtargs.h"
@@ -289,6 +291,20 @@ int32_t OB_OBJECT_REMOTE::getBaseFieldCount(uint32_t* out) {
 
 // --- Fields ------------------------------------------------------------------------------------------------
 
+// A failed reading that the error event has let pass brings no array, but a variable that takes this one is
+// to keep its bounds.
+static bool give_bounds(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t field, OBDATA* array) {
+    const OB_ARRAYDEF* declared = ob_collect_fields(ctx, type, true)[field].array;
+    if (!declared || !declared->is_bounded())
+        return true;
+    const OB_CLASS_KEY element = array->array->element_type;
+    const uint32_t count = ob_count_elements(declared->dimensions(), declared->bounds());
+    ot_free_array(ctx, array);
+    array->array = ot_array_create_bounded(ctx, count, element, declared->flags, declared->dimensions(),
+                                           declared->bounds());
+    return array->array;
+}
+
 // Like a field of an instance here, the copy has its declared class as the proxy's group knows it.
 OBDATA* OB_OBJECT_REMOTE::keep_copy(OB_BORDER border, uint32_t field, const OB_MARSHALED& value) {
     const CollectorPause pause(session);
@@ -300,6 +316,8 @@ OBDATA* OB_OBJECT_REMOTE::keep_copy(OB_BORDER border, uint32_t field, const OB_M
     OBDATA* copy = &copies_[field];
     ot_free_out_node(session, copy);
     if (uint16_t group; !ob_unmarshal(border, value, declared, copy, &group, OB_HOLDER_TRACED))
+        return nullptr;
+    if (declared.array && value.isNull() && !give_bounds(session, *class_, field, copy))
         return nullptr;
     if (ob_names_class(ob_key_type(declared.type)))
         copy->type = declaration->type;

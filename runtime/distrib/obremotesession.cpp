@@ -16,23 +16,6 @@ void OB_IREMOTE_SESSION::releaseObjects() {
 
 namespace {
 
-// Tells a session that another one has opened a way to it, or has dropped that.
-template <void (OB_LOCAL_SESSION::*note)(uint32_t)>
-class InboundNotice final : public OB_REQUEST {
-public:
-    explicit InboundNotice(uint32_t session) : OB_REQUEST(REMOTE), session_(session) {}
-
-    int32_t execute(COB_THIS* ctx) override {
-        (ob_get_local_session(ctx)->*note)(session_);
-        return KX_OK;
-    }
-
-private:
-    const uint32_t session_;
-};
-using OB_INPROCCONNECT_REQUEST = InboundNotice<&OB_LOCAL_SESSION::addInboundSession>;
-using OB_INPROCDISCONNECT_REQUEST = InboundNotice<&OB_LOCAL_SESSION::removeInboundSession>;
-
 class OB_SHAREDCREATE_REQUEST final : public OB_LOCAL_REQUEST {
 public:
     OB_SHAREDCREATE_REQUEST(std::u16string class_name, OB_CREATED_AS role)
@@ -69,11 +52,11 @@ Counted<OB_REMOTE_REFERENCE> ob_create_in_session(COB_THIS* ctx, OB_LOCAL_SESSIO
 
 OB_REMOTE_SESSION::OB_REMOTE_SESSION(OB_LOCAL_SESSION& own, OB_LOCAL_SESSION& target)
     : id_(shr_next_unique_id()), own_(&own), target_(&target) {
-    target_->queue().add(new OB_INPROCCONNECT_REQUEST(own_->getSessionId()));
+    target_->addInboundSession(*own_);
 }
 
 OB_REMOTE_SESSION::~OB_REMOTE_SESSION() {
-    target_->queue().add(new OB_INPROCDISCONNECT_REQUEST(own_->getSessionId()));
+    target_->removeInboundSession(*own_);
     std::erase(own_->remote_sessions_, this);
 }
 

@@ -49,7 +49,8 @@ int32_t ob_create_local_session(OsModule* instance, const OB_SESSION_SETTINGS& s
          .libraries = libraries,
          .heap = heap,
          .machine_code = settings.machine_code,
-         .sharing = host});
+         .sharing = host,
+         .works_for = settings.works_for});
     rt_add_task(caller);
     *out = ctx ? ob_get_local_session(ctx) : nullptr;
     if (!ctx) {
@@ -103,7 +104,8 @@ OB_LOCAL_SESSION::~OB_LOCAL_SESSION() {
         shr_heap_destroy(own_heap_);
 }
 
-bool OB_LOCAL_SESSION::isUnattached() const {
+bool OB_LOCAL_SESSION::isUnattached() {
+    const std::lock_guard guard(inbound_lock_);
     return exports_.empty() && remote_sessions_.empty() && inbound_sessions_.empty();
 }
 
@@ -252,6 +254,43 @@ void OB_LOCAL_SESSION::releaseObjects() {
     const std::vector<Counted<OB_REMOTE_SESSION>> held(remote_sessions_.begin(), remote_sessions_.end());
     for (const Counted<OB_REMOTE_SESSION>& session : held)
         session->releaseObjects();
+}
+
+void OB_LOCAL_SESSION::addInboundSession(OB_LOCAL_SESSION& other) {
+    const std::lock_guard guard(inbound_lock_);
+    inbound_sessions_.emplace_back(&other);
+}
+
+// The caller holds the other one.
+void OB_LOCAL_SESSION::removeInboundSession(OB_LOCAL_SESSION& other) {
+    const std::lock_guard guard(inbound_lock_);
+    std::erase(inbound_sessions_, Counted(&other));
+}
+
+namespace {
+
+// It comes in the order of the releases, also while its session waits for a reply.
+class ObjectsWithdrawn final : public OB_REQUEST {
+public:
+    explicit ObjectsWithdrawn(OB_LOCAL_SESSION& ended) : OB_REQUEST(RELEASE), ended_(&ended) {}
+
+    int32_t execute(COB_THIS* ctx) override {
+        ob_get_local_session(ctx)->getRemoteSession(*ended_)->releaseObjects();
+        return KX_OK;
+    }
+
+private:
+    const Counted<OB_LOCAL_SESSION> ended_;
+};
+
+} // namespace
+
+void OB_LOCAL_SESSION::withdrawObjects() {
+    std::unique_lock guard(inbound_lock_);
+    const std::vector<Counted<OB_LOCAL_SESSION>> others = inbound_sessions_;
+    guard.unlock();
+    for (const Counted<OB_LOCAL_SESSION>& other : others)
+        other->queue().add(new ObjectsWithdrawn(*this));
 }
 
 // --- Classes -----------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 
 #include "core/context/obowned.h"
 #include "host/requests/obqueue.h"
+#include "host/run/fnruntime.h"
 
 #include <map>
 #include <unordered_map>
@@ -48,6 +49,7 @@ struct OB_SESSION_SETTINGS {
     std::u16string application; // empty: the default one
     std::vector<std::u16string> libraries;
     uint32_t machine_code = 0;
+    FN_WORKS_FOR works_for = FN_WORKS_FOR::Application;
 };
 
 // A further runtime (FN_CreateRuntime) with its session, which is to be closed. The calling thread stays
@@ -96,6 +98,9 @@ public:
     Counted<OB_IMARSHALING> createMarshaler(OB_LOCAL_SESSION& caller) override;
     int32_t postRequest(OB_REQUEST& request) override { return queue_->add(&request); }
     Counted<OB_REMOTE_REFERENCE> findReference(uint32_t id); // null when nobody holds it any more
+    // Another session has opened its way to this one, or has dropped it.
+    void addInboundSession(OB_LOCAL_SESSION& other);
+    void removeInboundSession(OB_LOCAL_SESSION& other);
 
     int32_t activate(); // gives it a thread of its own
     // Ends the runtime that was made with it: at once, or by its own thread when that has served its queue.
@@ -120,12 +125,11 @@ public:
     // Its way to another session of this process. There is one for each, as long as somebody holds it.
     Counted<OB_REMOTE_SESSION> getRemoteSession(OB_LOCAL_SESSION& target);
     void releaseObjects() override; // of all of those
+    // Its end begins: for the other sessions its objects are destroyed. They hear of that before they lose
+    // anything else that this one has held of theirs.
+    void withdrawObjects();
 
-    // The ids of the sessions that have such a way to this one, as far as their requests have told it.
-    void addInboundSession(uint32_t id) { inbound_sessions_.push_back(id); }
-    void removeInboundSession(uint32_t id) { std::erase(inbound_sessions_, id); }
-
-    bool isUnattached() const; // it has neither references nor ways to or from other sessions
+    bool isUnattached(); // it has neither references nor ways to or from other sessions
 
     Counted<OB_LOCAL_SESSION> parent; // of the context that this one was made from
 
@@ -168,7 +172,8 @@ private:
     std::atomic<bool> principal_alive_ = false;
 
     std::vector<OB_REMOTE_SESSION*> remote_sessions_;
-    std::vector<uint32_t> inbound_sessions_;
+    std::mutex inbound_lock_;
+    std::vector<Counted<OB_LOCAL_SESSION>> inbound_sessions_;
 };
 
 // Names an object to other sessions; any thread may hold it. When it goes, the object's session is asked to

@@ -1,5 +1,7 @@
 // Context services with something behind them: a web server of the test's own, or a host.
 #include "api/kxmodules.h"
+#include "core/context/kxthread.h"
+#include "distrib/obsession.h"
 #include "engine/calls/rthost.h"
 #include "host/run/obicontext.h"
 #include "host/services/observices.h"
@@ -185,6 +187,24 @@ TEST_F(Services, StayLoggedInAtAServer) {
     EXPECT_EQ(outcome(0), "1: 97");
     EXPECT_EQ(outcome(1), "1: 97 0 0 98 0");
     EXPECT_NE(server.last_request().find("\r\nCookie: session=7\r\n"), std::string::npos);
+
+    // A client's session isn't taken for the application, nor for another client's.
+    for (int i = 0; i < 2; ++i) {
+        Counted<OB_LOCAL_SESSION> client;
+        ASSERT_EQ(
+            ob_create_local_session(nullptr, {{}, {library()}, 0, FN_WORKS_FOR::Client}, nullptr, &client),
+            KX_OK);
+        COB_THIS* const own = std::exchange(ctx, client->getContext());
+        rt_add_task(ctx);
+        for (const bool has_logged_in : {false, true}) {
+            EXPECT_EQ(call_once(1), "\"1: 97 0 0 98 0\"");
+            EXPECT_EQ(server.last_request().find("Cookie:") != std::string::npos, has_logged_in);
+            EXPECT_EQ(call_once(0), "\"1: 97\"");
+        }
+        ctx = own;
+        rt_add_task(ctx);
+        client->close();
+    }
 }
 
 TEST_F(Services, AHostAnswersFirstAndIsLetGo) {

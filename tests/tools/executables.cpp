@@ -343,6 +343,34 @@ TEST_F(Executables, BringTheClassesOfTheirOtherSessions) {
     EXPECT_EQ(outcome.status, 7) << outcome.errors;
 }
 
+// They refer to the application's object and to each other, and say goodbye to whoever is still there.
+TEST_F(Executables, OutliveTheDestructorsOfTheirOtherSessions) {
+    write("n_news.sru", R"(global type n_news from nonvisualobject
+                           end type
+                           type variables
+                           n_news others[]
+                           end variables
+                           public subroutine add (n_news other); others[UpperBound(others) + 1] = other
+                           end subroutine
+                           public subroutine hear (string text)
+                           end subroutine
+                           event destructor; long n
+                           for n = 1 to UpperBound(others)
+                               if IsValid(others[n]) then others[n].hear("goodbye")
+                           next
+                           end event)");
+    build(R"(n_news own, far[2]
+             own = create n_news
+             SharedObjectRegister("n_news", "a"); SharedObjectGet("a", far[1])
+             SharedObjectRegister("n_news", "b"); SharedObjectGet("b", far[2])
+             far[1].add(own); far[1].add(far[2])
+             far[2].add(own); far[2].add(far[1])
+             result = 5)");
+    const Outcome outcome = shell("./app");
+    EXPECT_EQ(outcome.status, 5);
+    EXPECT_EQ(outcome.errors, "");
+}
+
 // The build makes the window and the DataStore once, without an application.
 TEST_F(Executables, BringTheirRowboardObjects) {
     write("d_cities.srd", "rowboard 1\nquery \"select 7, '京都'\"\nfield id long\nfield name string\n");

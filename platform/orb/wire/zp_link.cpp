@@ -86,21 +86,18 @@ void Link::fill_inbox(size_t size, const OsDeadline& deadline) {
 }
 
 Message Link::receive(uint32_t size_limit, const OsDeadline& deadline) {
-    const auto refuse = [&](ZepCode code) {
-        int32_t ignored;
-        guarded(&ignored, [&] { send(begin_message(MessageKind::Error, OWN_ORDER).bytes, OsDeadline(0)); });
-        return Failure{code};
-    };
-
     fill_inbox(HEADER_SIZE, deadline);
     const auto order = static_cast<ByteOrder>(inbox_[ORDER_AT]);
     const auto kind = static_cast<MessageKind>(inbox_[KIND_AT]);
-    if (!inbox_.starts_with(MAGIC_AND_VERSION) || order > ByteOrder::Little || kind > MessageKind::Error)
-        throw refuse(ZEP_COMM_FAILURE);
+    if (!inbox_.starts_with(MAGIC_AND_VERSION) || order > ByteOrder::Little || kind > MessageKind::Error) {
+        int32_t ignored;
+        guarded(&ignored, [&] { send(begin_message(MessageKind::Error, OWN_ORDER).bytes, OsDeadline(0)); });
+        throw Failure{ZEP_COMM_FAILURE};
+    }
     const size_t size =
         HEADER_SIZE + CdrReader(inbox_.substr(SIZE_AT, sizeof(uint32_t)), order).get<uint32_t>();
     if (size > size_limit)
-        throw refuse(ZEP_IMP_LIMIT);
+        throw Failure{ZEP_IMP_LIMIT};
 
     fill_inbox(size, deadline);
     std::string bytes = std::exchange(inbox_, inbox_.substr(size));

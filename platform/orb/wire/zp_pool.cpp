@@ -113,10 +113,21 @@ void Pool::put(Idle idle) {
 
 void Pool::give_back(std::unique_ptr<Link> link) {
     put({std::move(link), {}});
+    std::unique_ptr<Link> replaced; // It closes outside the lock.
+    const std::scoped_lock lock(lock_);
+    replaced = std::move(given_up_);
 }
 
 void Pool::give_back_posted(std::unique_ptr<Link> link) {
     put({std::move(link), this_thread()});
+}
+
+// One is enough, and the first one is the surest to have been heard.
+void Pool::give_up(std::unique_ptr<Link> link) {
+    link->socket.limit_silence(OS_FOREVER);
+    const std::scoped_lock lock(lock_);
+    if (!given_up_)
+        given_up_ = std::move(link);
 }
 
 } // namespace zp

@@ -33,6 +33,9 @@ public:
     void give_back(std::unique_ptr<Link> link);
     // The last request wants no reply, so the connection is kept for the calling thread while that runs.
     void give_back_posted(std::unique_ptr<Link> link);
+    // No reply that came over it can be read any more. But it may be the only one by which the server knows
+    // the client, so it stays open until another one has carried a reply.
+    void give_up(std::unique_ptr<Link> link);
 
     const Address address;
     const uint64_t client_id = random_id();
@@ -49,6 +52,7 @@ private:
     const bool allow_plain_; // Without it only this computer is reached in the clear.
     std::mutex lock_;
     std::vector<Idle> idle_;
+    std::unique_ptr<Link> given_up_;
 };
 
 } // namespace zp

@@ -6,8 +6,8 @@
 #include <strings.h>
 
 #include <memory>
-#include <mutex>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -17,8 +17,8 @@ namespace {
 // clang-format off
 #define CLIENT_FUNCTIONS(X) \
     X(curl_easy_cleanup) X(curl_easy_getinfo) X(curl_easy_init) X(curl_easy_perform) X(curl_easy_setopt) \
-    X(curl_free) X(curl_global_init) X(curl_share_init) X(curl_share_setopt) X(curl_url) X(curl_url_cleanup) \
-    X(curl_url_get) X(curl_url_set)
+    X(curl_free) X(curl_global_init) X(curl_share_cleanup) X(curl_share_init) X(curl_share_setopt) X(curl_url) \
+    X(curl_url_cleanup) X(curl_url_get) X(curl_url_set)
 // clang-format on
 
 struct Client {
@@ -43,27 +43,6 @@ std::optional<Client> load_client() {
 const std::optional<Client>& client() {
     static const std::optional<Client> loaded = load_client();
     return loaded;
-}
-
-// The cookies of all exchanges, kept until the process ends: a service knows by them who has logged in.
-CURLSH* cookies() {
-    static std::mutex mutex;
-    static CURLSH* const made = [] {
-        const curl_lock_function lock = [](CURL*, curl_lock_data, curl_lock_access, void*) {
-            mutex.lock();
-        };
-        const curl_unlock_function unlock = [](CURL*, curl_lock_data, void*) {
-            mutex.unlock();
-        };
-        CURLSH* share = client()->curl_share_init();
-        const auto set = [&](CURLSHoption option, auto value) {
-            return client()->curl_share_setopt(share, option, value) == CURLSHE_OK;
-        };
-        const bool is_ready = share && set(CURLSHOPT_LOCKFUNC, lock) && set(CURLSHOPT_UNLOCKFUNC, unlock) &&
-                              set(CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
-        return is_ready ? share : nullptr;
-    }();
-    return made;
 }
 
 // --- Addresses ---------------------------------------------------------------------------------------------
@@ -100,7 +79,7 @@ private:
 
 class Exchange {
 public:
-    Exchange(const Url& url, const char* agent) {
+    Exchange(const Url& url, const char* agent, ShrHttpCookies& cookies) {
         constexpr long MOST_REDIRECTS = 20;
         constexpr long SILENT_SECONDS = 60;
         constexpr char SCHEMES[] = "http,https";
@@ -108,7 +87,7 @@ public:
         set(CURLOPT_USERAGENT, agent);
         set(CURLOPT_PROTOCOLS_STR, SCHEMES);
         set(CURLOPT_REDIR_PROTOCOLS_STR, SCHEMES);
-        set(CURLOPT_SHARE, cookies());
+        set(CURLOPT_SHARE, cookies.store());
         set(CURLOPT_COOKIEFILE, ""); // No file, but cookies at all.
         set(CURLOPT_FOLLOWLOCATION, 1L);
         set(CURLOPT_MAXREDIRS, MOST_REDIRECTS);
@@ -174,7 +153,37 @@ private:
 
 } // namespace
 
-ShrHttpAnswer shr_http_get(const std::string& text, const char* agent) {
+// --- Cookies -----------------------------------------------------------------------------------------------
+
+void* ShrHttpCookies::store() {
+    std::call_once(is_made_, [this] {
+        const curl_lock_function lock = [](CURL*, curl_lock_data, curl_lock_access, void* own) {
+            static_cast<ShrHttpCookies*>(own)->lock_.lock();
+        };
+        const curl_unlock_function unlock = [](CURL*, curl_lock_data, void* own) {
+            static_cast<ShrHttpCookies*>(own)->lock_.unlock();
+        };
+        store_ = client()->curl_share_init();
+        const auto set = [&](CURLSHoption option, auto value) {
+            return client()->curl_share_setopt(store_, option, value) == CURLSHE_OK;
+        };
+        const bool is_ready = store_ && set(CURLSHOPT_USERDATA, this) && set(CURLSHOPT_LOCKFUNC, lock) &&
+                              set(CURLSHOPT_UNLOCKFUNC, unlock) &&
+                              set(CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
+        if (store_ && !is_ready)
+            client()->curl_share_cleanup(std::exchange(store_, nullptr));
+    });
+    return store_;
+}
+
+ShrHttpCookies::~ShrHttpCookies() {
+    if (store_)
+        client()->curl_share_cleanup(store_);
+}
+
+// --- What callers ask for ----------------------------------------------------------------------------------
+
+ShrHttpAnswer shr_http_get(const std::string& text, const char* agent, ShrHttpCookies& cookies) {
     if (!client())
         return {ShrHttpError::NoLibrary};
     Url url;
@@ -182,12 +191,12 @@ ShrHttpAnswer shr_http_get(const std::string& text, const char* agent) {
         return {ShrHttpError::BadUrl};
     if (url.scheme() != "http" && url.scheme() != "https")
         return {ShrHttpError::WrongScheme};
-    Exchange exchange(url, agent);
+    Exchange exchange(url, agent, cookies);
     exchange.add_header("Cache-Control: no-cache");
     return exchange.run();
 }
 
-ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent) {
+ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent, ShrHttpCookies& cookies) {
     if (!client())
         return {ShrHttpError::NoLibrary};
     Url url;
@@ -198,7 +207,7 @@ ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent) {
     if (post.port && !url.set_port(post.port))
         return {ShrHttpError::BadUrl};
 
-    Exchange exchange(url, agent);
+    Exchange exchange(url, agent, cookies);
     exchange.set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_0});
     exchange.set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(post.data.size()));
     exchange.set(CURLOPT_POSTFIELDS, post.data.empty() ? "" : post.data.data());

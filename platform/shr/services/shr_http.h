@@ -2,10 +2,11 @@
 //
 // It speaks http and https and nothing else, also after a redirect. Certificates are checked, the proxy is
 // the one that the environment names, and a peer that falls silent ends the exchange after a minute. The body
-// of any status is an answer. Cookies are kept until the process ends.
+// of any status is an answer.
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -24,7 +25,24 @@ struct ShrHttpAnswer {
     std::string body = {}; // It is empty after an error.
 };
 
-ShrHttpAnswer shr_http_get(const std::string& url, const char* agent);
+// What services keep with those who call them: they know by it who has logged in. So people who must not pass
+// for each other have one each.
+class ShrHttpCookies {
+public:
+    ShrHttpCookies() = default;
+    ~ShrHttpCookies(); // no exchange uses it any more
+    ShrHttpCookies(const ShrHttpCookies&) = delete;
+    ShrHttpCookies& operator=(const ShrHttpCookies&) = delete;
+
+    void* store(); // the library's, made on first use; null when that fails
+
+private:
+    std::once_flag is_made_;
+    void* store_ = nullptr;
+    std::mutex lock_; // for the library
+};
+
+ShrHttpAnswer shr_http_get(const std::string& url, const char* agent, ShrHttpCookies& cookies);
 
 struct ShrHttpPost {
     std::string url;          // It must be one of plain http.
@@ -32,4 +50,4 @@ struct ShrHttpPost {
     std::string_view headers; // one on each line
     std::string_view data;
 };
-ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent);
+ShrHttpAnswer shr_http_post(const ShrHttpPost& post, const char* agent, ShrHttpCookies& cookies);

@@ -68,6 +68,7 @@ bool CKX_Component::read_definition(const char16_t* full_name) {
     };
     settings.application = setting(u"appname").value_or(u"");
     settings.machine_code = is_set(u"machinecode");
+    settings.works_for = FN_WORKS_FOR::Client;
     class_name = setting(u"class").value_or(u"");
     is_live_edit = is_set(u"live_edit");
     is_debugged = is_set(u"debug");

@@ -114,7 +114,6 @@ bool CKX_Object::start_runtime() {
     }
     if (component_->is_live_edit)
         context()->clear_new_data = OB_IN_DEVELOPMENT;
-    context()->error_policy.shows_box = false;
     remote_ = new ZEP_RemoteSessionServer(*session_, component_->package);
     zep_log_detail(u"CKX_Object::Initialize: Session created.");
     ob_set_session_icontext(context(), zep_new_keyword_provider(*component_).get());

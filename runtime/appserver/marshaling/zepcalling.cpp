@@ -177,10 +177,10 @@ int32_t ZEP_OUTGOING_CALL::sendRequest() {
 // --- The reply ---------------------------------------------------------------------------------------------
 
 int32_t ZEP_OUTGOING_CALL::readReply(int32_t status, OB_REQUEST*) try {
-    if (status < 0)
-        return status == OB_NO_REPLY ? SMI_REQUEST_ABORTED : SMI_INTERNAL;
     if (stream_ && stream_->code != ZEP_OK)
         raised_ = readException();
+    else if (status < 0)
+        return status == OB_NO_REPLY ? SMI_REQUEST_ABORTED : SMI_INTERNAL;
     else if (stream_)
         readResults();
     return raised_ ? KX_FAIL : KX_OK;

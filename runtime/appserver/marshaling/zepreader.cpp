@@ -12,8 +12,8 @@
 namespace {
 
 // A part takes some hundred bytes while it is read, though it may have taken one on the stream. An enumerated
-// element has taken none, so it counts as many.
-constexpr uint32_t MOST_PARTS = 1 << 22, ENUMERATED_ELEMENT = 64;
+// element that the peer doesn't tell has taken none, so it counts as many.
+constexpr uint32_t MOST_PARTS = 1 << 22, UNTOLD_ELEMENT = 64;
 
 OB_MARSHALED data_value(uint16_t code, const auto& data) {
     return dkx_data_value(code, &data, sizeof data);
@@ -186,9 +186,12 @@ OB_MARSHALED ZEP_VALUE_READER::readArray(const ZEP_TYPE& type) {
 
     const Level level(*this);
     const ZEP_TYPE element = type.element();
-    const bool is_enumerated = zep_form_of(ctx_, element.key) == ZEP_FORM::Enumeration;
-    while (array.items.size() < count && has_room(is_enumerated ? ENUMERATED_ELEMENT : 1))
+    const bool may_be_untold = !dimensions && zep_form_of(ctx_, element.key) == ZEP_FORM::Enumeration;
+    while (array.items.size() < count && has_room()) {
         array.items.push_back(readValue(element));
+        if (may_be_untold && is_untold_)
+            has_room(UNTOLD_ELEMENT - 1);
+    }
     if (dimensions > 1 && is_sound()) {
         std::vector<OB_MARSHALED> as_read = std::exchange(array.items, std::vector<OB_MARSHALED>(count));
         for (uint32_t i = 0; i < count; ++i)

@@ -70,12 +70,19 @@ int32_t DKX_ConnectionClient::handleError(int32_t failure, const SMI_ERROR& erro
     record(error);
 
     SMI_ERROR unfit;
+    const Counted<DKX_REMOTE_SESSION> asked = remote_;
     const std::optional<Action> action =
         event.fire(error.getErrorNumber(), error.getErrorText(), {ctx, &unfit}, result);
     if (ctx->pending_exception || ctx->stop)
         return failure;
+    // An object has gone with its link, and isn't behind the one that the event has opened.
+    const bool can_send_again = !result || !remote_ || remote_ == asked;
     switch (action.value_or(Action::exceptionfail)) {
-    case Action::exceptionretry: return OB_SEND_AGAIN;
+    case Action::exceptionretry:
+        if (can_send_again)
+            return OB_SEND_AGAIN;
+        raise(error);
+        return failure;
     case Action::exceptionignore: return DKX_IGNORED;
     case Action::exceptionsubstitutereturnvalue: return result ? KX_OK : DKX_IGNORED;
     default:
@@ -108,11 +115,13 @@ Counted<SMI_MESSAGE> DKX_ConnectionClient::newRequest(DKX_REQUEST_CODE code) {
 int32_t DKX_ConnectionClient::exchange(SMI_MESSAGE& request, DKX_REPLY_CODE expected, SMI_ERROR& error,
                                        const Read& read) {
     Counted<SMI_MESSAGE> reply;
+    const Counted<DKX_REMOTE_SESSION> asked = remote_;
     beginCall();
     int32_t status = link->sendMessage(request, SMI_SEND::Synchronous);
     if (status >= 0)
         status = link->waitReply(request.getSequenceNumber(), &reply);
-    replyDone();
+    if (remote_ == asked) // else a script has connected anew meanwhile
+        replyDone();
     if (status < 0)
         return dkx_link_failure(*link, status, &error);
     if (!reply->isWideText())
@@ -128,7 +137,12 @@ int32_t DKX_ConnectionClient::exchange(SMI_MESSAGE& request, DKX_REPLY_CODE expe
 
 // --- Connecting --------------------------------------------------------------------------------------------
 
+// No reply comes over a lost link any more, so its end needn't wait for the calls in flight.
 int32_t DKX_ConnectionClient::connect() {
+    if (isConnected() && !link->isLinkUp()) {
+        calls_in_flight_ = 0;
+        disconnectServer(DKX_NOTICE::None);
+    }
     finishDisconnect();
     const auto setting = [&](const char16_t* name) {
         return getProperty(name).value_or(u"");

@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <cerrno>
+#include <cstdio>
 #include <thread>
 
 namespace {
@@ -12,6 +13,7 @@ constexpr size_t INPUT_SIZE = 8 * 1024; // one read brings a whole small frame, 
 constexpr size_t MOST_READ_AHEAD = 64 * 1024 * 1024;
 constexpr size_t FIRST_BODY_ROOM = 64 * 1024;
 constexpr uint32_t READ_AHEAD_INTERVAL_MS = 1;
+constexpr uint32_t CLIENT_SILENCE_MS = 180'000; // Others may wait for what a lost client has locked.
 constexpr auto ACCEPT_PAUSE = std::chrono::milliseconds(50);
 
 enum Control : uint32_t { NO_CONTROL, CLOSE_REQUEST, CLOSE_ACKNOWLEDGEMENT };
@@ -64,6 +66,8 @@ int32_t SMI_STREAM_CONNECTION::connect(const SMI_CONNECT_INFO& info) {
 void SMI_STREAM_CONNECTION::serve(OsSocket socket, SMI_ICONNECTION_HANDLER& listener) {
     if (!adopt(std::move(socket)) || !listener.openConnection(*this))
         return void(shutDown());
+    idle_silence_ms_ = CLIENT_SILENCE_MS;
+    awaitReplies(false);
     login_deadline_ = OsDeadline(handler_->limits().login_ms);
     if (!startReader() && shutDown() == State::Connected)
         handler_->connectionLost(SMI_LINK_END::Broken);
@@ -143,17 +147,29 @@ int32_t SMI_STREAM_CONNECTION::send(SMI_MESSAGE& message) {
     const OsSocketResult written =
         is_connected ? write({.length = static_cast<uint32_t>(body.size()), .is_data = 1}, body, deadline)
                      : OsSocketResult{};
-    if (!written) // nothing can follow a part of a frame; the reader notices this, and tells the owner
+    if (!written) // Nothing can follow a part of a frame.
         socket_.shut_down();
     endTurn();
 
     if (!is_connected)
         return report(*owner_, SMI_DRIVER_NUMBERS, SMI_NOT_CONNECTED);
-    return written ? KX_OK : reportFailure(*owner_, Failure::Writing, written.system_error);
+    if (written)
+        return KX_OK;
+    reportFailure(*owner_, Failure::Writing, written.system_error);
+    awaitEnd();
+    return report(*owner_, SMI_DRIVER_NUMBERS, SMI_REQUEST_ABORTED);
+}
+
+// The reader takes in what the peer has still said, and then tells the owner that the link is lost. Whoever
+// has failed to send may want to connect anew after that.
+void SMI_STREAM_CONNECTION::awaitEnd() {
+    std::unique_lock guard(lock_);
+    if (reader_ != OS_NO_THREAD && !isReader())
+        wait_for(changed_, guard, timeout_ms_, [&] { return has_told_end_; });
 }
 
 void SMI_STREAM_CONNECTION::awaitReplies(bool are_awaited) {
-    socket_.limit_silence(are_awaited ? OS_REPLY_SILENCE_MS : OS_FOREVER);
+    socket_.limit_silence(are_awaited ? OS_REPLY_SILENCE_MS : idle_silence_ms_);
 }
 
 bool SMI_STREAM_CONNECTION::writeControl(const Frame& frame, const OsDeadline& deadline) {
@@ -236,6 +252,9 @@ void SMI_STREAM_CONNECTION::runReader() {
     }
     if (shutDown() == State::Connected)
         handler_->connectionLost(how);
+    const std::lock_guard guard(lock_);
+    has_told_end_ = true;
+    changed_.notify_all();
 }
 
 SMI_LINK_END SMI_STREAM_CONNECTION::readFrames() {
@@ -359,11 +378,26 @@ int32_t SMI_STREAM_LISTENER::stopListening() {
     return KX_OK;
 }
 
-// A failure, such as having no descriptor left, may pass. It is reported once, and the server goes on.
+// A failure, such as having no descriptor left, may pass. It is reported once, and the server goes on. A
+// client who can't even be refused would wait for ever, so one descriptor is kept for that.
 void SMI_STREAM_LISTENER::acceptClients() {
+    const auto take_descriptor = [] {
+        return std::unique_ptr<FILE, int (*)(FILE*)>(std::fopen("/dev/null", "re"), std::fclose);
+    };
+    auto spare = take_descriptor();
     for (bool was_failing = false;;) {
         OsSocket client;
-        const OsSocketResult accepted = socket_.accept(&client);
+        OsSocketResult accepted = socket_.accept(&client);
+        if (accepted.system_error == EMFILE) {
+            spare = nullptr;
+            const OsSocketResult full = std::exchange(accepted, socket_.accept(&client));
+            spare = take_descriptor();
+            if (accepted && !spare) {
+                client = {};
+                spare = take_descriptor();
+                accepted = full;
+            }
+        }
         if (is_stopped_)
             return;
         if (!accepted) {

@@ -49,6 +49,7 @@ private:
     bool isReader() const { return reader_ == os_thread_id(); }
     State shutDown();
 
+    void awaitEnd();
     bool takeTurn(const OsDeadline& deadline);
     void endTurn();
     OsSocketResult write(const Frame& frame, OsSocket::Bytes body, const OsDeadline& deadline);
@@ -70,6 +71,7 @@ private:
     OsSocket socket_;
     size_t piece_size_ = SIZE_MAX;
     uint32_t timeout_ms_ = DEFAULT_TIMEOUT_MS;
+    uint32_t idle_silence_ms_ = OS_FOREVER; // as that of `limit_silence`, while no reply is awaited
 
     std::mutex lock_; // never held while the socket is waited for
     std::condition_variable changed_;
@@ -77,6 +79,7 @@ private:
     std::atomic<uint32_t> reader_ = OS_NO_THREAD;
     std::atomic<uint32_t> cookie_ = 0; // of this end's close request
     bool is_writing_ = false;          // somebody has the turn to write a frame
+    bool has_told_end_ = false;        // the reader, when the owner knows of it too
 
     // What belongs to the reader:
     std::vector<uint8_t> input_;

@@ -181,6 +181,8 @@ public:
     virtual int32_t waitForDisconnect() = 0;
     // Disconnects, and lets go of the kept objects and the services. The last release does it too.
     virtual void close() = 0;
+    // False after a link has ended by itself, until there is a new one.
+    virtual bool isLinkUp() = 0;
 
     virtual Counted<SMI_MESSAGE> createMessage() = 0;
     // Messages go out whole and one at a time, and the caller keeps his. After a synchronous send that has
@@ -189,7 +191,7 @@ public:
     virtual int32_t sendMessage(SMI_MESSAGE& message, SMI_SEND how) = 0;
     virtual int32_t waitReply(uint32_t sequence_number, Counted<SMI_MESSAGE>* reply) = 0;
     // While replies are awaited, the link soon ends when the peer's computer has vanished. Otherwise that
-    // takes hours, so that a link without traffic outlives the times when a computer has no network.
+    // takes a server some minutes, and a client hours.
     virtual void awaitReplies(bool are_awaited) = 0;
     virtual void setReplyHandler(SMI_IREPLY_HANDLER& handler) = 0;
     virtual Counted<SMI_IREPLY_HANDLER> getReplyHandler() = 0;

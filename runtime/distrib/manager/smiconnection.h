@@ -22,6 +22,7 @@ public:
     int32_t disconnect() override;
     int32_t waitForDisconnect() override;
     void close() override;
+    bool isLinkUp() override { return is_link_up_; }
 
     Counted<SMI_MESSAGE> createMessage() override { return createMessage(0); }
     int32_t sendMessage(SMI_MESSAGE& message, SMI_SEND how) override;
@@ -48,10 +49,9 @@ public:
     bool hasObject(KX_UNKNOWN& object) override;
 
     void attachDriverConnection(SMI_IDRIVER_CONNECTION& driver, SMI_LISTENER* listener);
-    void markLinkDown() { is_link_up_ = false; } // requests are refused until there is a new link
-    bool isLinkUp() const { return is_link_up_; }
-    bool wasAdmitted() const { return was_admitted_; }              // at a server's end
-    void breakLink();                                               // ends the link as if it were lost
+    void markLinkDown() { is_link_up_ = false; }       // requests are refused until there is a new link
+    bool wasAdmitted() const { return was_admitted_; } // at a server's end
+    void breakLink();                                  // ends the link as if it were lost
     void awaitSendOff(std::chrono::steady_clock::time_point limit); // of the client, at a server's end
 
     // Whether it has been silent for longer than the time-out, no request is being handed to a service, and

@@ -237,7 +237,7 @@ void SMI_LISTENER::clockMoved() {
 int32_t SMI_LISTENER::createSession(Counted<OB_LOCAL_SESSION>* session) {
     *session = nullptr;
     Counted<OB_LOCAL_SESSION> made;
-    int32_t result = ob_process_mgr().CreateSessionLikeMain(&made);
+    int32_t result = ob_process_mgr().CreateSessionLikeMain(&made, {}, FN_WORKS_FOR::Client);
     if (result >= 0)
         result = made->activate();
     if (result >= 0)

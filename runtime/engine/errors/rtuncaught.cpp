@@ -14,6 +14,9 @@
 #include "numbers/slots.h"
 #include "numbers/texts.h"
 #include "shr/services/shr_service.h"
+#include "shr/text/shr_text.h"
+
+#include <cstdio>
 
 namespace {
 
@@ -43,8 +46,6 @@ bool server_hides_errors(COB_THIS* ctx) {
 
 void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16string& description) {
     kx_log(ctx, OB_LOG_ERRORS, u"%s\n", record.text.c_str());
-    if (!ctx->error_policy.shows_box)
-        return;
     // The text of an error is Japanese everywhere, and tells its place. Other people get that in their own
     // words.
     const ShrValue place[] = {record.number, record.class_name.c_str(), record.routine_name.c_str(),
@@ -54,8 +55,12 @@ void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16stri
     const ShrValue number = record.number;
     const ShrValue text = told.c_str();
     const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? texts::error_title : texts::fatal_title;
-    rt_show_message(rt_format_message(texts::terminated, {&text, 1}).c_str(),
-                    rt_format_message(title, {&number, 1}).c_str(), false);
+    const std::u16string shown = rt_format_message(texts::terminated, {&text, 1});
+    const std::u16string caption = rt_format_message(title, {&number, 1});
+    if (ctx->error_policy.shows_box)
+        rt_show_message(shown.c_str(), caption.c_str(), false);
+    else
+        std::fprintf(stderr, "%s\n%s\n", shr_to_utf8(caption).c_str(), shr_to_utf8(shown).c_str());
 }
 
 // --- The application ---------------------------------------------------------------------------------------

@@ -50,6 +50,7 @@ struct FN_TASKINFO {
     std::shared_ptr<struct FN_FILE_TABLE> files;
     std::shared_ptr<struct FN_MAIL_SESSIONS> mail;
     std::shared_ptr<struct FN_PRINT_JOBS> print_jobs;
+    std::shared_ptr<class ShrHttpCookies> cookies; // of a session that works for a client
 
     // OLE.
     uint32_t ole_thread = OS_NO_THREAD; // that has entered the component layer for the session

@@ -74,6 +74,11 @@ void ob_provide_request_queue(COB_THIS* ctx) {
 void ob_end_request_queue(COB_THIS* ctx) {
     if (!ctx->request_queue)
         return;
+    // The destructors that still come can call no other session.
+    if (OB_LOCAL_SESSION* session = ob_find_local_session(ctx)) {
+        session->withdrawObjects();
+        session->releaseObjects();
+    }
     OB_REQUEST_QUEUE* queue = std::exchange(ctx->request_queue, nullptr);
     queue->close();
     queue->Release();

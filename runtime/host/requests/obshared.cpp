@@ -189,9 +189,14 @@ uint32_t ob_SharedObjectDirectory(COB_THIS* ctx, uint32_t count) {
     });
 }
 
+// What their destructors would say to this session's objects nobody hears any more.
 void ob_clear_shared_objects(COB_THIS* ctx) {
-    if (OB_SHARED_DIRECTORY* directory = ctx->parent ? nullptr : directory_of(ctx))
-        directory->clear();
+    OB_SHARED_DIRECTORY* directory = ctx->parent ? nullptr : directory_of(ctx);
+    if (!directory)
+        return;
+    if (OB_LOCAL_SESSION* session = ob_find_local_session(ctx))
+        session->withdrawObjects();
+    directory->clear();
 }
 
 bool ob_has_shared_directory(COB_THIS* ctx) {

@@ -16,6 +16,7 @@
 #include "numbers/errors.h"
 #include "ole/kxroi.h"
 #include "os/os_module.h"
+#include "os/os_process.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
@@ -148,6 +149,7 @@ int32_t FN_RunExecutable(OsModule* instance, OsModule* previous_instance, const 
 }
 
 int32_t FN_RunExecutableEx(const FN_RUNEXEINFO* info) {
+    os_raise_descriptor_limit();
     ShrHeap* heap = shr_heap_create(0);
     if (!heap)
         return FAILED_RUN;

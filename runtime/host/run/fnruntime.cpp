@@ -18,7 +18,10 @@
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "os/os_module.h"
+#include "shr/services/shr_http.h"
 #include "shr/services/shr_service.h"
+
+#include <cstdio>
 
 namespace {
 
@@ -69,6 +72,14 @@ bool load_application(COB_THIS* ctx, const FN_RUNTIME& settings) {
            (settings.is_minimum || FN_AppCreate(ctx, key));
 }
 
+// It is false when the process has no descriptor left. The session could still wait for its calls, but open
+// nothing.
+bool prepare_for_client(COB_THIS* ctx) {
+    ctx->error_policy.shows_box = false;
+    ctx->taskinfo->cookies = std::make_shared<ShrHttpCookies>();
+    return std::unique_ptr<FILE, int (*)(FILE*)>(std::fopen("/dev/null", "re"), std::fclose) != nullptr;
+}
+
 } // namespace
 
 COB_THIS* FN_CreateRuntime(const FN_RUNTIME& settings) {
@@ -86,7 +97,8 @@ COB_THIS* FN_CreateRuntime(const FN_RUNTIME& settings) {
     start_run(ctx, settings);
     if (settings.sharing)
         descend(ctx, settings.sharing);
-    if (load_application(ctx, settings))
+    const bool is_ready = settings.works_for == FN_WORKS_FOR::Application || prepare_for_client(ctx);
+    if (is_ready && load_application(ctx, settings))
         return ctx;
     FN_RuntimeDestroy(ctx);
     return nullptr;

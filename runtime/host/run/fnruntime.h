@@ -9,6 +9,10 @@
 
 struct OsModule;
 
+// What is a client's lies in his session: an error in it opens no box on the server's screen, and what web
+// services know him by is his own.
+enum class FN_WORKS_FOR { Application, Client };
+
 struct FN_RUNTIME {
     OsModule* instance = nullptr;
     const char16_t* application = nullptr; // null: the default one
@@ -17,6 +21,7 @@ struct FN_RUNTIME {
     uint32_t machine_code = 0;
     COB_THIS* sharing = nullptr;
     bool is_minimum = false; // without window state and application object, and with a log of its own
+    FN_WORKS_FOR works_for = FN_WORKS_FOR::Application;
 };
 
 // Null, with nothing left behind, when it can't be made. The session that shares lends its system types and

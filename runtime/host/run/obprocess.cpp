@@ -43,13 +43,15 @@ int32_t OB_PROCESS::create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION
 }
 
 int32_t OB_PROCESS::CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out,
-                                          std::optional<std::vector<std::u16string>> libraries) {
+                                          std::optional<std::vector<std::u16string>> libraries,
+                                          FN_WORKS_FOR works_for) {
     std::unique_lock guard(lock_);
     const Counted<OB_LOCAL_SESSION> main = main_;
     OB_SESSION_SETTINGS settings = main_settings_;
     guard.unlock();
     if (libraries)
         settings.libraries = std::move(*libraries);
+    settings.works_for = works_for;
     return main && main->getContext() ? create(settings, main.get(), out) : KX_FAIL;
 }
 

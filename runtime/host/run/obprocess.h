@@ -12,7 +12,8 @@ public:
     // The first one shares the main session's system types, and fails when there is none. The libraries are
     // those with which the main session started, unless others are given.
     int32_t CreateSessionLikeMain(Counted<OB_LOCAL_SESSION>* out,
-                                  std::optional<std::vector<std::u16string>> libraries = {});
+                                  std::optional<std::vector<std::u16string>> libraries = {},
+                                  FN_WORKS_FOR works_for = FN_WORKS_FOR::Application);
     int32_t CreateSession(const OB_SESSION_SETTINGS& settings, Counted<OB_LOCAL_SESSION>* out);
     void RemoveSession(OB_LOCAL_SESSION* session);
 

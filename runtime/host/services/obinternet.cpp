@@ -4,6 +4,7 @@
 #include "core/context/obowned.h"
 #include "engine/calls/fncall.h"
 #include "engine/calls/rtroutine.h"
+#include "host/descriptors/fntask.h"
 #include "host/services/observices.h"
 #include "numbers/fields.h"
 #include "os/os_desktop.h"
@@ -25,6 +26,12 @@ enum Result : int16_t {
 
 // Null when there is no object for the data: then nothing is fetched or sent.
 using Outcome = std::optional<int16_t>;
+
+// A server's clients have their own. All other sessions are the application's, and share its.
+ShrHttpCookies& cookies_of(const COB_THIS* ctx) {
+    static ShrHttpCookies& shared = *new ShrHttpCookies; // Threads may outlive the process's statics.
+    return ctx->taskinfo && ctx->taskinfo->cookies ? *ctx->taskinfo->cookies : shared;
+}
 
 OB_IINTERNET* host_of(COB_THIS* ctx, FnThis self) {
     return ob_service_interface<OB_IINTERNET>(ctx, self.instance, fields::inet::interface);
@@ -55,7 +62,7 @@ Outcome get_url(COB_THIS* ctx, FnThis self, FnText url, OB_OBJECT* receiver) {
         return std::nullopt;
     if (OB_IINTERNET* host = host_of(ctx, self))
         return result_of_host(host->GetURL(ctx, std::u16string(url).c_str(), receiver));
-    return deliver(ctx, shr_http_get(shr_to_utf8(url), AGENT), receiver);
+    return deliver(ctx, shr_http_get(shr_to_utf8(url), AGENT, cookies_of(ctx)), receiver);
 }
 
 // A port may stand before the receiver.
@@ -70,7 +77,8 @@ Outcome post_url(COB_THIS* ctx, FnThis self, FnText url, FnBytes data, FnText he
                                             std::u16string(headers).c_str(), receiver));
     }
     const auto port = static_cast<uint16_t>(fifth ? fourth.as<int16_t>() : 0);
-    const ShrHttpAnswer answer = shr_http_post({shr_to_utf8(url), port, shr_to_utf8(headers), data}, AGENT);
+    const std::string lines = shr_to_utf8(headers);
+    const ShrHttpAnswer answer = shr_http_post({shr_to_utf8(url), port, lines, data}, AGENT, cookies_of(ctx));
     switch (answer.error) {
     case ShrHttpError::WrongScheme: return WRONG_SCHEME;
     case ShrHttpError::NoAnswer: return NOT_SENT;

@@ -262,11 +262,11 @@ bool Session::StartRuntime() {
     const KXOLE_KEPT_BINDING binding;
     COB_THIS* master;
     if (!KXOLE_UseApplication() || KXROI_GetThreadApplication()->GetMasterRuntime(is_machine_code, &master) ||
-        ob_create_local_session(os_module_self(), {{}, SplitLibraryList(library_list), is_machine_code},
+        ob_create_local_session(os_module_self(),
+                                {{}, SplitLibraryList(library_list), is_machine_code, FN_WORKS_FOR::Client},
                                 master, &runtime_) < 0)
         return false;
     COB_THIS* ctx = GetContext();
-    ctx->error_policy.shows_box = false;
     ctx->error_callback = KXOLE_SessionErrorCallback;
     if (KXROI_IsServerHosted())
         ctx->taskinfo->in_component_server = true;

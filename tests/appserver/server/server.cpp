@@ -54,7 +54,8 @@ Server::Server(const std::string& configuration_text, std::map<std::string, Kind
 Server::~Server() {
     faults.release();
     broker_.reset();
-    kinds_.clear(); // The instances in their pools end while the server can still hear of it.
+    objects_.clear(); // What clients have left goes back to the pools of its kind.
+    kinds_.clear();   // The instances in those end while the server can still hear of it.
 }
 
 std::string Server::location() const {
