@@ -1,11 +1,13 @@
 #include "distrib/obmarshal.h"
 
 #include "classes/queries/obclassinfo.h"
+#include "classes/types/obdigest.h"
 #include "core/arrays/obarray.h"
 #include "core/values/otassign.h"
 #include "core/values/otcells.h"
 #include "core/values/otnesting.h"
 #include "distrib/obproxy.h"
+#include "groups/loading/obversions.h"
 #include "shr/text/shr_text.h"
 
 namespace {
@@ -75,6 +77,10 @@ bool marshal_structure(OB_BORDER border, OB_OBJECT* structure, OB_MARSHALED* out
     out->form = OB_MARSHALED::STRUCTURE;
     const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctx, structure);
     out->class_of = {ctx, type};
+    if (!border.isOutside() && ctx->clear_new_data == OB_SEVERAL_FILES) {
+        const std::vector<uint32_t> fields = ob_named_fields(ctx, type);
+        out->data.assign(reinterpret_cast<const char*>(fields.data()), fields.size() * sizeof fields[0]);
+    }
     out->items.resize(ob_get_no_fields(ctx, structure));
     for (uint32_t i = 0; i < out->items.size(); ++i) {
         OBDATA field;

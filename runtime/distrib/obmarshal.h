@@ -24,7 +24,8 @@ struct OB_MARSHALED {
     uint16_t type = OB_VOID; // a class's handle means nothing to the receiver
     uint32_t declared = 0;
     uint64_t word = 0;               // of an array: its elements' flags; of a peer's object: its id
-    std::string data;                // what lay out of line; of an array, its packed elements
+    std::string data;                // what lay out of line; of an array, its packed elements; of a structure
+                                     // that may have another version there, the words of ob_named_fields
     std::span<const uint8_t> bytes;  // what follows that: a blob's bytes, which lie elsewhere
     std::shared_ptr<OB_BLOB> blob;   // in which they lie, if nobody else keeps them
     OB_FOREIGN_CLASS class_of;       // also an array's element type

@@ -43,6 +43,8 @@ public:
     uint32_t member = 0;                         // a vtable id or OB_BY_NAME; a field's number
     std::u16string member_name;                  // of a routine; for messages also of a field
     bool is_event = false;                       // by name: an event, which may be missing
+    uint32_t member_digest = 0;                  // where the object's class may be another version: what the
+                                                 // member was declared as (classes/types/obdigest.h)
     bool is_accessor = false;                    // by slot: what stands behind a public property
     std::optional<uint32_t> item;                // of an array field, when that alone is set
     std::vector<OB_MARSHALED_ARGUMENT> arguments;

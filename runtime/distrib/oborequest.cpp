@@ -4,11 +4,14 @@
 #include "classes/queries/obclassinfo.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obprotoquery.h"
+#include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obdigest.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
 #include "engine/calls/rtargs.h"
+#include "engine/calls/rtcall.h"
 #include "engine/calls/rthost.h"
 #include "groups/loading/obcollect.h"
 #include "h/obhost.h"
@@ -18,6 +21,7 @@
 #include "numbers/fields.h"
 #include "numbers/slots.h"
 
+#include <algorithm>
 #include <list>
 #include <ranges>
 
@@ -125,13 +129,28 @@ OB_OBJECT_REQUEST::OB_OBJECT_REQUEST(OB_IMARSHALING& marshaler)
     marshaler.sequence_number = sequence_number;
 }
 
+// The member's number in the class as this session has it. None has the one for a member that has changed.
+static uint32_t present_member(COB_THIS* ctx, const OB_IMARSHALING& operation, OB_OBJECT* object) {
+    const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctx, object);
+    if (operation.kind == OB_REQUEST_KIND::Invoke) {
+        const std::u16string name = (operation.is_event ? u"+" : u"") + operation.member_name;
+        return rt_present_slot(ctx, ob_resolve_class(ctx, type), operation.member, name.c_str(),
+                               operation.member_digest);
+    }
+    const std::vector<uint32_t> fields = ob_named_fields(ctx, type);
+    return static_cast<uint32_t>(std::ranges::find(fields, operation.member_digest) - fields.begin());
+}
+
 // A caller in this process raises a refusal himself, so that it tells his own line.
 int32_t OB_OBJECT_REQUEST::execute(COB_THIS* ctx) {
     OB_IMARSHALING& operation = *marshaler;
     int32_t status = KX_FAIL;
     std::optional<OB_REMOTE_ERROR> error =
         ob_work_for(ctx, operation.is_outside ? OB_CALLER::Outside : OB_CALLER::InProcess, [&] {
-            status = perform(ctx, operation.target ? operation.target->getObject() : nullptr);
+            OB_OBJECT* const object = operation.target ? operation.target->getObject() : nullptr;
+            if (object && operation.member_digest)
+                operation.member = present_member(ctx, operation, object);
+            status = perform(ctx, object);
             if (status < 0 && status != KX_FAIL && operation.is_outside)
                 operation.refuse(ctx, status);
             if (ctx->pending_exception)

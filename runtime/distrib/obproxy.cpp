@@ -5,6 +5,7 @@
 #include "classes/routines/obprotoquery.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
+#include "classes/types/obdigest.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
@@ -16,6 +17,7 @@
 #include "engine/calls/rtroutine.h"
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "h/obactivity.h"
 #include "h/obremote.h"
 #include "host/requests/obexchange.h"
@@ -40,6 +42,11 @@ public:
         marshaler_->object_handle = proxy.handle;
         marshaler_->object_class = proxy.class_key();
         marshaler_->member = member;
+        const bool is_field = kind == OB_REQUEST_KIND::GetProperty || kind == OB_REQUEST_KIND::SetProperty;
+        if (is_field && may_differ()) {
+            const std::vector<uint32_t> fields = ob_named_fields(ctx_, proxy.class_key());
+            marshaler_->member_digest = member < fields.size() ? fields[member] : 0;
+        }
     }
 
     static Operation by_slot(OB_OBJECT_REMOTE& proxy, uint32_t vtable_id, const char16_t* action);
@@ -47,6 +54,11 @@ public:
                              const char16_t* action);
 
     OB_IMARSHALING* marshaler() const { return marshaler_.get(); } // null when there is no way any more
+
+    // Whether the object's session may have another version of its class (groups/loading/obversions.h).
+    bool may_differ() const {
+        return marshaler_ && !marshaler_->is_outside && ctx_->clear_new_data == OB_SEVERAL_FILES;
+    }
 
     bool post() {
         marshaler_->is_synchronous = false;
@@ -471,6 +483,10 @@ auto OB_OBJECT_REMOTE::Operation::by_slot(OB_OBJECT_REMOTE& proxy, uint32_t vtab
     const OB_PROTO_ENTRY* entry = ob_get_prototype(call.ctx_, &owner.group, &owner.handle, vtable_id);
     if (entry && entry->prototype->return_type != OB_VOID)
         call.returned_ = {ob_class_key(owner.group->id, entry->prototype->return_type)};
+    if (entry && call.may_differ()) {
+        call.marshaler_->is_event = entry->prototype->is_event();
+        call.marshaler_->member_digest = ob_signature_digest(owner.group, *entry->prototype);
+    }
     return call;
 }
 

@@ -5,6 +5,7 @@
 #include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obclass.h"
+#include "classes/types/obdigest.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/values/otassign.h"
@@ -254,18 +255,34 @@ private:
             return refuse(is_known ? SMI_NOT_CREATED : SMI_NO_CLASS, named.name(), __LINE__);
         cell_->flags |= ot_type_node_flags(ctx_, type); // by which a copy of the cell gets its own structure
         const uint32_t count = ob_get_no_fields(ctx_, cell_->instance);
-        if (count != value_.items.size())
+        const std::vector<uint32_t> numbers = field_numbers(type);
+        if (numbers.empty() && count != value_.items.size())
             return refuse(SMI_FIELD_COUNT, named.name(), static_cast<uint32_t>(value_.items.size()), count,
                           __LINE__);
-        for (uint32_t i = 0; i < count; ++i) {
-            if (!fill_field(i))
+        for (uint32_t i = 0; i < value_.items.size(); ++i) {
+            if (!fill_field(numbers.empty() ? i : numbers[i], value_.items[i]))
                 return refuse(SMI_FIELD_NOT_ASSIGNED, i, named.name(), __LINE__);
         }
         return true;
     }
 
+    // Of the items, where the class may be another version than that of the session from which they come. A
+    // field that this one lacks gets a number that no field has. None: all are as they were.
+    std::vector<uint32_t> field_numbers(OB_CLASS_KEY structure) const {
+        std::vector<uint32_t> given(value_.data.size() / sizeof(uint32_t));
+        if (given.empty() || given.size() != value_.items.size())
+            return {};
+        std::memcpy(given.data(), value_.data.data(), given.size() * sizeof(uint32_t));
+        const std::vector<uint32_t> own = ob_named_fields(ctx_, structure);
+        if (given == own)
+            return {};
+        for (uint32_t& field : given)
+            field = static_cast<uint32_t>(std::ranges::find(own, field) - own.begin());
+        return given;
+    }
+
     // The engine keeps native addresses in the fields of system classes, which a peer has no say in.
-    bool fill_field(uint32_t index) {
+    bool fill_field(uint32_t index, const OB_MARSHALED& value) {
         OB_OBJECT* const& structure = cell_->instance; // scripts may destroy it meanwhile
         OBDATA field;
         if (!structure || structure->getProperty(index, &field) < 0)
@@ -274,7 +291,7 @@ private:
             index < ob_get_first_user_field(ctx_, structure))
             return true;
         ArrivedValue arrived(border_);
-        return arrived.receive(value_.items[index], ob_declared_field(ctx_, structure, field)) && structure &&
+        return arrived.receive(value, ob_declared_field(ctx_, structure, field)) && structure &&
                structure->setProperty(index, &arrived.cell) >= 0;
     }
 

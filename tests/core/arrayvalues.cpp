@@ -100,11 +100,12 @@ TEST_F(ArrayValues, UnassignedAnyElementsBecomeInitialValues) {
     ob_free_array_nodes(ctx, texts);
 }
 
-TEST_F(ArrayValues, ARefusedElementTellsItsOwnError) {
+TEST_F(ArrayValues, ALongptrThatIsTooLargeKeepsItsLowBits) {
     OBDATA addresses = ob_node(make_array(ctx, OB_HANDLE, "{1 2}"), OB_NEW_ARRAY, OB_HANDLE);
-    ob_narray_cell(addresses.array, 1)->value = 0x100000000;
-    EXPECT_EQ(ot_convert_any_to_unbounded(ctx, &addresses, built_in(OB_LONG)), nullptr);
-    EXPECT_EQ(take_error(), 20523u);
+    ob_narray_cell(addresses.array, 1)->value = 0x100000005;
+    OB_NARRAY* numbers = ot_convert_any_to_unbounded(ctx, &addresses, built_in(OB_LONG));
+    EXPECT_EQ(show(ctx, numbers), "{1 5}");
+    ob_free_array_nodes(ctx, numbers);
 }
 
 TEST_F(ArrayValues, CharArraysInAnArrayBecomeStrings) {

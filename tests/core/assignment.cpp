@@ -74,6 +74,9 @@ TEST_F(Assignment, ConvertsToTheDeclaredType) {
         {variable(OB_ULONG), word(OB_HANDLE, -2), "unsignedlong 4294967294"},
         {variable(OB_ULONG), word(OB_HANDLE, 0xFFFFFFFE), "unsignedlong 4294967294"},
         {variable(OB_BYTE), word(OB_HANDLE, 258), "byte 2"},
+        {variable(OB_LONG), word(OB_HANDLE, 0x280000000), "long -2147483648"},
+        {variable(OB_ULONG), word(OB_HANDLE, 0x100000005), "unsignedlong 5"},
+        {variable(OB_INT), word(OB_HANDLE, 0x100000005), "integer 5"},
         {variable(OB_LONGLONG), word(OB_HANDLE, 0x123456789ABC), "longlong 20015998343868"},
         {variable(OB_ANY), word(OB_HANDLE, 0x123456789ABC), "longptr 20015998343868"},
         {variable(OB_ANY), decimal(ctx, u"1.005"), "decimal 1.005"},
@@ -99,11 +102,8 @@ TEST_F(Assignment, RefusesWhatTheVariableCannotHold) {
         uint32_t error;
         const char16_t* text;
     } cases[] = {
-        {word(OB_LONG, 7), word(OB_HANDLE, 0x80000000), 20523,
-         u"longptr 型のオブジェクトを long 型の変数に代入できません"},
-        {word(OB_ULONG, 7), word(OB_HANDLE, 0x100000000), 20523, nullptr},
-        {word(OB_INT, 7), word(OB_HANDLE, 0x100000000), 20523, nullptr},
-        {text(ctx, u"old"), word(OB_LONG, 5), 20523, nullptr},
+        {text(ctx, u"old"), word(OB_LONG, 5), 20523,
+         u"long 型のオブジェクトを string 型の変数に代入できません"},
         {text(ctx, u"old"), date(ctx, OB_DATE, 2024, 2, 29), 20523, nullptr},
         {date(ctx, OB_DATE, 2024, 2, 29), text(ctx, u"new"), 20523, nullptr},
         {array(OB_LONG, {word(OB_LONG, 1)}), word(OB_LONG, 5), 20547, nullptr},

@@ -1,7 +1,9 @@
 // The opcodes on arrays, instances and their fields.
 #include "api/kxmodules.h"
+#include "classes/instances/obobjloc.h"
 #include "engine/instructions/rtrecords.h"
 #include "engine/instructions/sfhandler.h"
+#include "engine/loop/rtsites.h"
 #include "engine/operators/otany.h"
 #include "host/run/fnsession.h"
 #include "numbers/classes.h"
@@ -228,7 +230,6 @@ TEST_F(Objects, InDevelopmentTheFieldsOfANewerClassAreFoundByName) {
     const auto read = [&](const std::string& field) {
         return session.run("code o", make_o + ";" + of_o(field) + "DOT_ANY 0; STORE_RETURN_VAL 1; RETURN");
     };
-    const auto* kept = rt_find_record<RT_FIELD_RECORD>(ctx, stale);
     EXPECT_EQ(read("stale").result, "0");
 
     OB_GROUP* user = session.make_group(u"user");
@@ -252,12 +253,17 @@ TEST_F(Objects, InDevelopmentTheFieldsOfANewerClassAreFoundByName) {
         const RT_FIELD_RECORD record = {ob_add_const_text(ctx, user->pool, text) | OB_GROUP_CONST, 0, 0};
         return ob_set_const(ctx, user, &record, record.KIND, 1, sizeof record);
     };
+    const auto is_known = [&](uint32_t reference) {
+        const OB_RUNTIME_CLASS* receiver = ob_get_obinst_class_ref(ctx, instance);
+        const auto* record = rt_find_record<RT_FIELD_RECORD>(ctx, reference);
+        return rt_call_sites(ctx).fields.find(record, receiver) != OB_NO_ID;
+    };
     ctx->curr_group = user;
     const uint32_t gone = add(u"gone"), moved = add(u"text");
     for (const uint32_t caching : {0, 1}) {
         ctx->runtime_on = caching;
         EXPECT_EQ(type_read(moved), OB_STRING);
-        EXPECT_EQ(rt_find_record<RT_FIELD_RECORD>(ctx, moved)->name == OB_NO_CONST, caching);
+        EXPECT_EQ(is_known(moved), caching);
     }
     EXPECT_EQ(type_read(moved), OB_STRING);
     type_read(gone);
@@ -265,7 +271,7 @@ TEST_F(Objects, InDevelopmentTheFieldsOfANewerClassAreFoundByName) {
 
     ctx->curr_group = group; // whose own code is as new as the class
     EXPECT_EQ(type_read(stale), OB_LONG);
-    EXPECT_EQ(kept->name, OB_NO_CONST);
+    EXPECT_TRUE(is_known(stale));
     ob_clear_instance_ref(ctx, &instance);
 }
 

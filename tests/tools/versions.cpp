@@ -230,6 +230,156 @@ end event
     EXPECT_EQ(shell("./app"), "use\n13\ntwice\n21\nmore\n13\n");
 }
 
+// An older build had the field in the common ancestor, so that its scripts use it in all heirs.
+TEST_F(Versions, AFieldThatOnlyHeirsStillHaveIsFoundInEachOfThem) {
+    const auto heir = [](const std::string& name, const std::string& fields) {
+        return "global type " + name + " from n_base\n" + fields + "end type\n";
+    };
+    const std::string own = "public function long own ();\nlong i\nfor i = 1 to 3\nx += 1\nnext\nreturn x\n"
+                            "end function\n";
+    build("plugin",
+          {{"plugin.sra", PLUGIN.at("plugin.sra")},
+           {"n_base.sru", "global type n_base from nonvisualobject\nlong x = 1\nlong y = 2\nend type\n"},
+           {"n_first.sru", heir("n_first", "long x = 11\nlong a = 100\n") + own},
+           {"n_second.sru", heir("n_second", "long b = 200\nlong x = 22\n") + own},
+           {"n_third.sru", heir("n_third", "long c = 300\n") + own},
+           {"n_reader.sru", user_object("n_reader", "nonvisualobject", "", R"(public function string read ();
+n_base list[]
+n_first first
+n_second second
+n_third third
+string seen
+long i
+first = create n_first
+second = create n_second
+third = create n_third
+list = {first, second, third, second}
+for i = 1 to 4
+    try
+        list[i].x ++
+        seen += String(list[i].x) + " "
+    catch (runtimeerror problem)
+        seen += "error " + String(problem.number) + " "
+    end try
+next
+seen += String(first.own()) + " " + String(second.own()) + " "
+try
+    seen += String(third.own())
+catch (runtimeerror lost)
+    seen += "error " + String(lost.number)
+end try
+return seen
+end function
+)")}});
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+string name = "n_reader"
+nonvisualobject reader
+AddToLibraryList("plugin")
+reader = create using name
+MessageBox("read", reader.dynamic read())
+end event
+)"},
+                  {"n_base.sru", "global type n_base from nonvisualobject\nlong y = 2\nend type\n"}});
+    EXPECT_EQ(shell("./app"), "read\n12 23 error 13 24 15 27 error 13\n");
+}
+
+// What the code relies on has changed, though the cells are read alike.
+TEST_F(Versions, AFieldOrEventThatIsDeclaredOtherwiseIsAnError) {
+    const std::string events = "event noted;\nend event\n";
+    build("plugin",
+          {{"plugin.sra", PLUGIN.at("plugin.sra")},
+           {"n_old.sru", user_object("n_old", "nonvisualobject", "long number\n", "")},
+           {"n_item.sru",
+            "global type n_item from nonvisualobject\nevent noted (long number)\nevent lost ()\nend type\n"
+            "type variables\nlong computed\nlong fixed\nlong grid[2, 3]\nlong week[1 to 3]\nn_old part\n"
+            "long same = 5\nend variables\n" +
+                events},
+           {"n_user.sru", user_object("n_user", "nonvisualobject", "", R"(public function string use ();
+n_item item
+string seen
+long i
+item = create n_item
+for i = 1 to 8
+    try
+        choose case i
+        case 1; seen += String(item.same)
+        case 2; seen += String(item.computed)
+        case 3; item.fixed = 3
+        case 4; item.grid[1, 2] += 1
+        case 5; seen += String(item.week[1])
+        case 6; item.part = create n_old
+        case 7; item.event noted(3)
+        case 8; item.event lost()
+        end choose
+        seen += ", "
+    catch (runtimeerror problem)
+        seen += "error " + String(problem.number) + ", "
+    end try
+next
+item.dynamic event lost()
+return seen
+end function
+)")}});
+    build("app",
+          {{"app.sra", R"(global type app from application
+end type
+event open;
+string name = "n_user"
+nonvisualobject user
+AddToLibraryList("plugin")
+user = create using name
+MessageBox("use", user.dynamic use())
+end event
+)"},
+           {"n_new.sru", user_object("n_new", "nonvisualobject", "string text\n", "")},
+           {"n_item.sru",
+            "global type n_item from nonvisualobject\nevent type string noted (long number)\nend type\n"
+            "type variables\nindirect long computed {put, get}\nconstant long fixed = 1\nlong grid[3, 3]\n"
+            "long week[0 to 3]\nn_new part\nlong same = 5\nend variables\n"
+            "public function long get ();\nreturn 1\nend function\n"
+            "public subroutine put (long value);\nend subroutine\nevent noted;\nreturn \"\"\nend event\n"}});
+    EXPECT_EQ(shell("./app"),
+              "use\n5, error 13, error 13, error 13, error 13, error 13, error 21, error 21, \n");
+}
+
+// Between the calls another library takes the place of the one that has the class.
+TEST_F(Versions, CodeThatHasRunMeetsAnotherVersionOfAClass) {
+    const auto item = [](const std::string& variables) {
+        return user_object("n_item", "nonvisualobject", variables, "");
+    };
+    const auto add = [&](const std::string& name, const std::string& variables) {
+        build(name, {{name + ".sra", "global type " + name + " from application\nend type\n"},
+                     {"n_item.sru", item(variables)}});
+    };
+    add("one", "long other = 99\nlong y = 20\nlong x = 10\n");
+    add("two", "string name\nlong x = 100\nlong z\nlong y = 200\n");
+    build("plugin", {{"plugin.sra", PLUGIN.at("plugin.sra")},
+                     {"n_item.sru", item("long x = 1\nlong y = 2\n")},
+                     {"n_walker.sru", user_object("n_walker", "nonvisualobject", "",
+                                                  "public function string walk (n_item item);\nlong i, sum\n"
+                                                  "for i = 1 to 100\nsum += item.x\nitem.y ++\nnext\n"
+                                                  "return String(sum) + \" \" + String(item.y)\n"
+                                                  "end function\n")}});
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+string walker_name = "n_walker", item_name = "n_item"
+nonvisualobject walker, item
+SetLibraryList("one,plugin")
+walker = create using walker_name
+item = create using item_name
+MessageBox("one", walker.dynamic walk(item))
+destroy item
+SetLibraryList("two,plugin")
+item = create using item_name
+MessageBox("two", walker.dynamic walk(item))
+end event
+)"}});
+    EXPECT_EQ(shell("./app"), "one\n1000 120\ntwo\n10000 300\n");
+}
+
 // The same classes, as they are in an older and in a newer build.
 Sources late_classes(const std::string& variables, const std::string& early, const std::string& build) {
     return {

@@ -96,10 +96,9 @@ Wide Code::constant(const Constant& value) {
 
 Wide Code::shared_record(const RecordKey& key) {
     const auto [known, is_new] = records_.try_emplace(key);
-    const uint64_t bytes = std::get<uint64_t>(key);
+    const auto [kind, bytes] = key;
     if (is_new)
-        known->second = ob_add_const_data(unit_.ctx, routine_->pool, &bytes, std::get<OB_CONST_KIND>(key), 1,
-                                          sizeof bytes);
+        known->second = ob_add_const_data(unit_.ctx, routine_->pool, &bytes, kind, 1, sizeof bytes);
     if (known->second == OB_NO_CONST)
         fail(Fault::Limit, {}, u"there is no room for the entry's constants");
     return {known->second};

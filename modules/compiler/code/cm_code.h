@@ -5,7 +5,6 @@
 #include "compiler/declaring/cm_unit.h"
 
 #include <cstring>
-#include <tuple>
 
 namespace cm {
 
@@ -41,11 +40,9 @@ public:
     // References into the routine's pool.
     Wide constant(const Constant& value);
     uint32_t text(const Text& value) { return constant({OB_STRING, value}).value; }
-    // Equal records are one, but those of fields only within a class: the engine corrects the number in such
-    // a record when it meets another version of the class.
     template <class Record>
-    Wide record(const Record& record, const Type& of_class = {}) {
-        return shared_record({Record::KIND, std::bit_cast<uint64_t>(record), of_class.group, of_class.code});
+    Wide record(const Record& record) { // Equal ones are one.
+        return shared_record({Record::KIND, std::bit_cast<uint64_t>(record)});
     }
 
     void install(Position at); // gives the routine its code
@@ -55,7 +52,7 @@ private:
     void add(size_t word) { words_.push_back(static_cast<uint16_t>(word)); }
     void add(Wide operand);
     void add(Label target);
-    using RecordKey = std::tuple<OB_CONST_KIND, uint64_t, const OB_GROUP*, uint16_t>;
+    using RecordKey = std::pair<OB_CONST_KIND, uint64_t>;
     Wide shared_record(const RecordKey& key);
 
     Unit& unit_;

@@ -217,10 +217,11 @@ void Generator::push_field_name(const Node& field, bool grow) {
         push_place(object, grow && object.type.is_automatic());
     else
         push(object);
+    const Type& type = field.type;
     const RT_FIELD_RECORD record = {
         code_.text(field.name), static_cast<uint16_t>(field.number),
-        ob_shape_of(unit_.ctx, field.type.group, field.type.code, field.type.array)};
-    code_.emit(SM_PUSH_CONST_REF, code_.record(record, object.type));
+        ob_field_digest(unit_.ctx, type.group, type.code, type.array, type.bounds)};
+    code_.emit(SM_PUSH_CONST_REF, code_.record(record));
 }
 
 // With `grow` it is on the way to something that is written, so that unbounded arrays may grow.

@@ -176,6 +176,13 @@ LookSymTable* ob_get_field_symtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handl
     return fields_of(ob_resolve_class(ctx, group, handle));
 }
 
+std::span<const OB_BOUNDS> ob_field_bounds(const LookSymTable* fields, const OB_LOOKUP_ENTRY& field) {
+    if (!field.node.is_array() || field.extra == OB_NO_CONST)
+        return {};
+    const auto* array = reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(fields->pool, field.extra));
+    return {array->bounds(), array->is_bounded() ? array->dimensions() : 0};
+}
+
 uint32_t ob_type_field_search(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const char16_t* name,
                               uint16_t* type, uint32_t* index) {
     const OB_CLASS_REF owner = ob_resolve_class(ctx, group, handle);

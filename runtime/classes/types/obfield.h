@@ -53,6 +53,7 @@ struct OB_FIELD_REFERENCE {
     OB_GROUP* type_group; // where `type` is read: as in OB_FIELD_INFO
     uint16_t type;
     bool array;
+    std::span<const OB_BOUNDS> bounds;
     uint16_t declaration;
     OBDATA* value; // the initial one, in the field table
     uint32_t id;
@@ -112,6 +113,8 @@ KX_API const OB_INDIRECT_FUNCTION* ob_field_get_indattr_funcs(COB_THIS* ctx, OB_
 std::span<const OB_INDIRECT_FUNCTION> ob_indirect_functions(const LookSymTable* fields,
                                                             const OB_LOOKUP_ENTRY& field);
 LookSymTable* ob_get_field_symtab(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
+// Of an array with bounds; else none.
+std::span<const OB_BOUNDS> ob_field_bounds(const LookSymTable* fields, const OB_LOOKUP_ENTRY& field);
 
 // An image holds no data of its own: what doesn't fit the cells is a constant in the group's pool, and array
 // cells always are. It is built aside and replaces the old one when it is complete; the result is 0, or the

@@ -213,13 +213,15 @@ uint32_t ob_type_field_ref(COB_THIS* ctx, OB_GROUP** group, uint16_t* handle, co
     }
 
     const OB_CLASS_REF owner = walk.at();
-    OB_LOOKUP_ENTRY& field = ob_get_field_symtab(ctx, owner.group, owner.handle)->lookup->entries[out->id];
+    const LookSymTable* fields = ob_get_field_symtab(ctx, owner.group, owner.handle);
+    OB_LOOKUP_ENTRY& field = fields->lookup->entries[out->id];
     if (!ob_is_class_member_accessable(ctx, ob_field_access(field.node.flags), out->access_context,
                                        out->depth > 0, false)) {
         out->status = NOT_ACCESSIBLE;
         return OB_NO_ID;
     }
     out->array = field.node.is_array();
+    out->bounds = ob_field_bounds(fields, field);
     out->declaration = field.declaration;
     out->value = &field.node;
     out->status = 0;

@@ -185,15 +185,6 @@ static bool is_stored_alike(const OBDATA* target, const OBDATA* source) {
             (is_class(target->type) && is_class(source->type)));
 }
 
-// A LONGPTR of 32 bits is a number like a LONG, of which narrower integers keep the low bits. A wider one is
-// an address, and must not come back as another.
-static bool holds_address(uint16_t type, intptr_t address) {
-    const OB_TYPE_INFO& info = ob_type_info(type);
-    const bool is_narrow = info.storage == OB_KIND_WORD || info.storage == OB_KIND_LONG;
-    return !is_narrow || std::in_range<int32_t>(address) ||
-           (type == OB_ULONG && std::in_range<uint32_t>(address));
-}
-
 // The value as the target holds it, with data of its own; nothing after a run-time error.
 static std::optional<OBDATA> converted(COB_THIS* ctx, const OBDATA* target, const OBDATA* source) {
     const uint16_t type = target->type;
@@ -314,8 +305,6 @@ uint32_t ot_set_lvalue(COB_THIS* ctx, uint32_t group, OBDATA* target, OBDATA* so
     }
 
     if (is_converted(target, source)) {
-        if (source->type == OB_HANDLE && !holds_address(target->type, ot_get_longptr_value(ctx, source)))
-            return refuse(ctx, nullptr, source->type, nullptr, target->type);
         const std::optional<OBDATA> value = converted(ctx, target, source);
         if (!value)
             return 0;

@@ -140,24 +140,6 @@ bool may_be_stale(COB_THIS* ctx, const OB_RUNTIME_CLASS* type) {
     return ob_is_ancestor_newer(ctx, type->group, type->handle);
 }
 
-// In an application of several files: the slot that has the routine in the class as it is now, mostly the one
-// that the code gives. OB_NO_ID when no routine has its name and signature any more.
-uint32_t present_slot(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t slot, const char16_t* name,
-                      uint32_t digest) {
-    if (type.group == ctx->sys_group || !name)
-        return slot;
-    uint32_t found = OB_NO_ID;
-    const std::u16string stored_name = ob_stored_routine_name(name, false);
-    NamedSlots candidates(ctx, type, stored_name);
-    while (candidates.next()) {
-        const bool is_meant = digest == OB_NO_DIGEST ||
-                              digest == ob_signature_digest(candidates.owner().group, candidates.prototype());
-        if (is_meant && (found == OB_NO_ID || candidates.slot() == slot))
-            found = candidates.slot();
-    }
-    return found;
-}
-
 // An OLE object has members that no class declares.
 bool is_open_member(COB_THIS* ctx, const OB_RUNTIME_CLASS* type, const char16_t* name, uint32_t count) {
     RT_FOUND_ROUTINE found;
@@ -230,6 +212,22 @@ uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t result) {
 }
 
 } // namespace
+
+uint32_t rt_present_slot(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t slot, const char16_t* name,
+                         uint32_t digest) {
+    if (type.group == ctx->sys_group || !name)
+        return slot;
+    uint32_t found = OB_NO_ID;
+    const std::u16string stored_name = ob_stored_routine_name(name, false);
+    NamedSlots candidates(ctx, type, stored_name);
+    while (candidates.next()) {
+        const bool is_meant = digest == OB_NO_DIGEST ||
+                              digest == ob_signature_digest(candidates.owner().group, candidates.prototype());
+        if (is_meant && (found == OB_NO_ID || candidates.slot() == slot))
+            found = candidates.slot();
+    }
+    return found;
+}
 
 uint32_t rt_conclude_call(COB_THIS* ctx, int32_t status) {
     if (status >= 0 && !ctx->pending_exception && !ctx->stop) [[likely]]
@@ -333,11 +331,9 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
     if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]] {
         uint32_t slot = record->routine;
         if (type && ctx->clear_new_data == OB_SEVERAL_FILES) [[unlikely]]
-            slot = present_slot(ctx, *type, slot, rt_find_text(ctx, record->name), flags >> RT_CALL_DIGEST);
-        if (slot != OB_NO_ID || !(flags & RT_CALL_OPTIONAL)) [[likely]]
-            return call_slot(ctx, type, instance, instance, slot, count, flags);
-        rt_skip_call(ctx, OB_ANY);
-        return abandon(ctx, count, 1);
+            slot =
+                rt_present_slot(ctx, *type, slot, rt_find_text(ctx, record->name), flags >> RT_CALL_DIGEST);
+        return call_slot(ctx, type, instance, instance, slot, count, flags);
     }
 
     const char16_t* name = rt_find_text(ctx, record->name);
@@ -381,7 +377,7 @@ uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCR
     RT_ROUTINE function;
     if (called && ctx->clear_new_data == OB_SEVERAL_FILES &&
         rt_routine_in_slot(ctx, called, routine, &function))
-        routine = present_slot(ctx, *called, routine, function.name(), flags >> RT_CALL_DIGEST);
+        routine = rt_present_slot(ctx, *called, routine, function.name(), flags >> RT_CALL_DIGEST);
     return called && call_slot(ctx, called, nullptr, nullptr, routine, count, flags);
 }
 
@@ -391,6 +387,6 @@ uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, u
     OB_RUNTIME_CLASS* called = ob_get_runtime_class(ctx, running_group(ctx), handle);
     const bool may_differ = called && reference && ctx->clear_new_data == OB_SEVERAL_FILES;
     if (const auto* record = may_differ ? rt_find_record<RT_FIELD_RECORD>(ctx, reference) : nullptr)
-        routine = present_slot(ctx, *called, routine, rt_find_text(ctx, record->name), record->type);
+        routine = rt_present_slot(ctx, *called, routine, rt_find_text(ctx, record->name), record->type);
     return called && call_slot(ctx, called, ctx->curr_instance, nullptr, routine, count, 0);
 }

@@ -32,6 +32,11 @@ uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCR
 uint32_t ot_process_eventcall(COB_THIS* ctx, uint32_t routine, uint32_t count, uint16_t handle,
                               uint32_t record = 0);
 
+// In an application of several files: the slot that has the routine in the class as it is now, mostly the one
+// that the code gives. OB_NO_ID when no routine has its name and signature any more.
+uint32_t rt_present_slot(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t slot, const char16_t* name,
+                         uint32_t digest);
+
 // --- For the fast copy of the loop -------------------------------------------------------------------------
 
 // Whether the call can take place as the session remembers it (rtsites.h), and the call then.

@@ -14,7 +14,7 @@ struct RT_FIELD_RECORD {
     static constexpr OB_CONST_KIND KIND = OB_CONST_RECORD_12;
     uint32_t name;  // OB_NO_CONST: the number is known to be right
     uint16_t field; // its number in an instance
-    uint16_t type;  // its shape, or the digest of a routine's signature (classes/types/obdigest.h)
+    uint16_t type;  // what classes/types/obdigest.h tells of the field, or of a routine's signature
 };
 
 // For SM_DOTFUNCCALL and its kin. They and SM_CLASS_CALL have a digest of the routine's signature behind

@@ -34,8 +34,8 @@ uint32_t with_target(COB_THIS* ctx, uint16_t mode, Store store) {
         mode == SF_DIRECT || sf_leads_to_cell(target) ? store(target.cell) : store(target.packet);
     if (target.cell == &sf_slot(ctx, SLOTS)->node) [[unlikely]] // in place of an element that isn't there
         ot_free_out_node(ctx, target.cell);
-    sf_let_go(ctx, sf_slot(ctx, SLOTS));
-    ctx->stack_top -= SLOTS;
+    ctx->stack_top -= SLOTS; // What ends with the target's instance may be the value.
+    sf_let_go(ctx, ctx->stack_top);
     if (mode == SF_ENDING_PACKET && target.slot.flags & OB_SLOT_OWNS_PACKET)
         ot_free_refpak(ctx, target.packet);
     return result;
@@ -268,17 +268,21 @@ uint32_t assign_instance(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*
     const OBDATA& value = sf_slot(ctx)->node;
     if (value.value && !value.is_null() && !value.is_object()) [[unlikely]]
         return sf_refuse(ctx, nullptr, nullptr);
+    const auto outcome = [ctx](uint32_t is_stored) -> uint32_t {
+        if (!is_stored) [[unlikely]]
+            rt_discard_if_unheld(ctx, sf_slot(ctx));
+        return is_stored || !CHECKED;
+    };
     return with_target<2>(ctx, operands[0], [&]<class Target>(Target* target) -> uint32_t {
         if (!copy_own_value(ctx, target)) [[unlikely]]
             return rt_error(ctx, errors::out_of_memory);
         if constexpr (is_packet<Target>)
-            return ot_assign_ref_obinst(ctx, target, value.instance, value.is_null(), value.type) || !CHECKED;
+            return outcome(ot_assign_ref_obinst(ctx, target, value.instance, value.is_null(), value.type));
         else if (!target->is_object() && !ot_is_any(target) && target != &sf_slot(ctx, 2)->node) [[unlikely]]
             return sf_refuse(ctx, nullptr, nullptr);
         else if (CHECKED || operands[0] != SF_DIRECT) // the cell may stand for a packet
-            return ot_assign_lvalue_class_value(ctx, target, value.instance, value.is_null(),
-                                                sf_slot(ctx, 2)->node.slot.group) ||
-                   !CHECKED;
+            return outcome(ot_assign_lvalue_class_value(ctx, target, value.instance, value.is_null(),
+                                                        sf_slot(ctx, 2)->node.slot.group));
         else
             return ot_assign_lvalue_obinst(ctx, target, value.instance, value.is_null());
     });

@@ -3,6 +3,7 @@
 // An instance stays in its slot while its field is looked for, and so lives. One that was on the stack alone,
 // such as a function's result, ends when the field has taken its place; but while the field's data is read
 // where it lies, the context's `eval_expr_instance` holds the instance, up to the next SM_DOT.
+#include "classes/calls/obframe.h"
 #include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
@@ -16,12 +17,12 @@
 #include "engine/instructions/sfarray.h"
 #include "engine/instructions/sfpush.h"
 #include "engine/instructions/sfvalue.h"
+#include "engine/loop/rtsites.h"
+#include "groups/loading/obgrptab.h"
 #include "groups/loading/obversions.h"
 #include "h/obremote.h"
 #include "numbers/classes.h"
 #include "numbers/errors.h"
-
-#include <atomic>
 
 namespace {
 
@@ -36,47 +37,41 @@ OB_OBJECT* instance_in(const OB_VALUE_SLOT* slot) {
 
 // --- Finding the field -------------------------------------------------------------------------------------
 
-// Sessions share the record: whoever finds the name gone finds the number too.
-void settle(RT_FIELD_RECORD* record, uint32_t field) {
-    std::atomic_ref(record->field).store(static_cast<uint16_t>(field), std::memory_order_relaxed);
-    std::atomic_ref(record->name).store(OB_NO_CONST, std::memory_order_release);
-}
-
-uint32_t compiled_number(RT_FIELD_RECORD* record) {
-    return std::atomic_ref(record->field).load(std::memory_order_relaxed);
-}
-
-bool has_shape(COB_THIS* ctx, const OB_FIELD_REFERENCE& field, uint16_t shape) {
-    const bool is_told = ob_handle_kind(shape) == ob_handle_kind(OB_SHAPE);
-    return !is_told || shape == ob_shape_of(ctx, field.type_group, field.type, field.array);
-}
-
 // The class may be another version than when the running code was compiled (groups/loading/obversions.h).
 // OB_NO_ID: it has no such field.
-[[gnu::noinline]] uint32_t current_number(COB_THIS* ctx, uint32_t reference, uint32_t name,
-                                          OB_CLASS_REF type) {
-    // Looking at classes can move a pool's data.
-    const auto record = [&] {
-        return rt_find_record<RT_FIELD_RECORD>(ctx, reference);
-    };
+uint32_t look_up(COB_THIS* ctx, const RT_FIELD_RECORD& record, OB_CLASS_REF type) {
+    if (!ctx->clear_new_data || record.name == OB_NO_CONST)
+        return record.field;
     const OB_GROUP* running = ctx->curr_group;
     const bool may_differ =
         ctx->clear_new_data == OB_SEVERAL_FILES ||
         (running && type.group != running && type.group->modified_time > running->ancestor_time);
-    if (!may_differ && !ob_is_ancestor_newer(ctx, type.group, type.handle)) {
-        settle(record(), compiled_number(record()));
-        return compiled_number(record());
-    }
-    const char16_t* text = rt_find_text(ctx, name);
+    if (!may_differ && !ob_is_ancestor_newer(ctx, type.group, type.handle))
+        return record.field;
+    const uint16_t noted = record.type; // Looking at classes can move a pool's data.
+    const char16_t* name = rt_find_text(ctx, record.name);
     OB_FIELD_REFERENCE found;
     const uint32_t field =
-        text ? ob_type_field_ref(ctx, &type.group, &type.handle, text, nullptr, OB_NO_CLASS, &found)
+        name ? ob_type_field_ref(ctx, &type.group, &type.handle, name, nullptr, OB_NO_CLASS, &found)
              : OB_NO_ID;
-    if (field == OB_NO_ID || !has_shape(ctx, found, record()->type))
-        return OB_NO_ID;
-    if (ctx->runtime_on)
-        settle(record(), field);
+    return field != OB_NO_ID && ob_is_field_as_noted(ctx, found, noted) ? field : OB_NO_ID;
+}
+
+// The same, which the session remembers.
+[[gnu::noinline]] uint32_t number_in(COB_THIS* ctx, uint32_t reference, const OB_RUNTIME_CLASS* type) try {
+    const auto record = [&] {
+        return rt_find_record<RT_FIELD_RECORD>(ctx, reference);
+    };
+    KnownFields& known = rt_call_sites(ctx).fields;
+    uint32_t field = known.find(record(), type);
+    if (field == OB_NO_ID) {
+        field = look_up(ctx, *record(), *type);
+        if (field != OB_NO_ID && ctx->runtime_on)
+            known.remember(record(), type, field);
+    }
     return field;
+} catch (const std::bad_alloc&) {
+    return look_up(ctx, *rt_find_record<RT_FIELD_RECORD>(ctx, reference), *type);
 }
 
 struct Field {
@@ -93,17 +88,16 @@ struct Field {
     if (!instance || top.is_null())
         return {nullptr, 0, OB_NO_GROUP, rt_error(ctx, errors::null_object)};
     const auto reference = static_cast<uint32_t>(top.value);
-    auto* record = rt_find_record<RT_FIELD_RECORD>(ctx, reference);
+    const auto* record = rt_find_record<RT_FIELD_RECORD>(ctx, reference);
     if (!record)
         return {nullptr, 0, OB_NO_GROUP, refuse_damaged(ctx)};
 
     OB_RUNTIME_CLASS* type = nullptr;
     instance->getClassRef(&type);
     const uint16_t group = type ? type->group->id : OB_NO_GROUP;
-    const uint32_t name = std::atomic_ref(record->name).load(std::memory_order_acquire);
-    if (!ctx->clear_new_data || name == OB_NO_CONST || !type)
-        return {instance, compiled_number(record), group, 1};
-    const uint32_t number = current_number(ctx, reference, name, *type);
+    if (!ctx->clear_new_data || !type)
+        return {instance, record->field, group, 1};
+    const uint32_t number = number_in(ctx, reference, type);
     if (number == OB_NO_ID)
         return {nullptr, 0, group, rt_error(ctx, errors::no_such_property)};
     return {instance, number, group, 1};
@@ -254,15 +248,11 @@ uint32_t destroy(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
 
 } // namespace
 
-uint32_t sf_settled_field(COB_THIS* ctx, uint32_t reference, OB_CLASS_REF type) {
-    const auto name = [&] {
-        return std::atomic_ref(rt_find_record<RT_FIELD_RECORD>(ctx, reference)->name)
-            .load(std::memory_order_acquire);
-    };
-    if (ctx->clear_new_data && name() != OB_NO_CONST &&
-        (current_number(ctx, reference, name(), type) == OB_NO_ID || name() != OB_NO_CONST))
-        return OB_NO_ID;
-    return compiled_number(rt_find_record<RT_FIELD_RECORD>(ctx, reference));
+uint32_t sf_own_field(COB_THIS* ctx, uint32_t reference) {
+    const auto* record = rt_find_record<RT_FIELD_RECORD>(ctx, reference);
+    const OB_ROUTINE_FRAME* frame = ctx->curr_frame;
+    OB_GROUP* group = frame ? ob_group_data(ctx, frame->group) : nullptr;
+    return group ? look_up(ctx, *record, {group, frame->handle}) : OB_NO_ID;
 }
 
 void sf_enter_object_handlers(RT_HANDLERS& table) {

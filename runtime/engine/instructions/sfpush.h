@@ -40,8 +40,9 @@ void sf_lend_room(OB_VALUE_SLOT* slot, const Data& data, uint16_t type) {
 // The literal in the pool of the open routine or of the current group; null unless it lies there whole.
 const void* sf_find_literal(const COB_THIS* ctx, uint32_t reference, uint16_t type);
 
-// The number of the class's field, if no other version of the class can give it another one; else OB_NO_ID.
-uint32_t sf_settled_field(COB_THIS* ctx, uint32_t reference, OB_CLASS_REF type);
+// The number of a field of the running instance, if the class whose routine this is has it. It is the same
+// for heirs then. Else OB_NO_ID.
+uint32_t sf_own_field(COB_THIS* ctx, uint32_t reference);
 
 // As ot_slot_copy, but quick for a slot that was just written: the processor waits before it reads in one
 // piece what it has stored in several.

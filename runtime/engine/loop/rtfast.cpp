@@ -953,16 +953,16 @@ struct Machine {
         target->node.slot.flags &= static_cast<uint8_t>(~SF_SLOT_HOLDS_INSTANCE);
     }
 
-    // Null where a handler has to see to it: to an instance that lives on the stack alone, and to a number
-    // that may be out of date.
+    // Null where a handler has to see to it: to an instance that lives on the stack alone, and to a field
+    // that has to be looked for.
     template <bool STORES>
     RT_INLINE OBDATA* field_of(OB_OBJECT_LOCAL* instance) const {
-        const bool is_settled =
-            std::atomic_ref(step->field->name).load(std::memory_order_acquire) == OB_NO_CONST;
-        if (!instance || !instance->holderCount() || (!STORES && ctx->eval_expr_instance) ||
-            (!is_settled && ctx->clear_new_data)) [[unlikely]]
+        if (!instance || !instance->holderCount() || (!STORES && ctx->eval_expr_instance)) [[unlikely]]
             return nullptr;
-        const uint32_t number = std::atomic_ref(step->field->field).load(std::memory_order_relaxed);
+        uint32_t number = step->field->field;
+        if (ctx->clear_new_data) [[unlikely]]
+            number = ctx->call_sites ? ctx->call_sites->fields.find(step->field, instance->runtimeClass())
+                                     : OB_NO_ID;
         return STORES ? instance->quietField(number) : instance->field(number);
     }
     template <bool STORES>

@@ -258,7 +258,7 @@ struct RT_STEP {
         CallSite call_site;
         ShortCall short_call;
         Store store;
-        RT_FIELD_RECORD* field;
+        const RT_FIELD_RECORD* field;
         uint32_t places;
         uint64_t signature; // rt_with_argument
         uint64_t marks;     // as sf_set_marked takes them, without the cell's own flags and type

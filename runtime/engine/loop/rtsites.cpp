@@ -16,6 +16,23 @@
 #include <string>
 #include <utility>
 
+void KnownFields::remember(const RT_FIELD_RECORD* record, const OB_RUNTIME_CLASS* receiver, uint32_t number) {
+    const bool is_outdated = generation_ != ob_code_generation();
+    if (is_outdated || 2 * used_ == places_.size()) {
+        std::vector<Field> old(is_outdated ? FIRST_PLACES : 2 * places_.size());
+        old.swap(places_);
+        for (const Field& field : old) {
+            if (field.record && !is_outdated)
+                places_[place_of(field.record, field.receiver)] = field;
+        }
+        used_ = is_outdated ? 0 : used_;
+        generation_ = ob_code_generation();
+    }
+    Field& place = places_[place_of(record, receiver)];
+    used_ += !place.record;
+    place = {record, receiver, number};
+}
+
 static const RT_PROGRAM* translation_of(const OB_ROUTINE_ENTRY* routine) {
     return static_cast<RT_PROGRAM*>(
         std::atomic_ref(routine->pcode->prepared).load(std::memory_order_acquire));

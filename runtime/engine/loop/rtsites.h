@@ -5,11 +5,13 @@
 #include "classes/instances/obspares.h"
 #include "classes/instances/obtraits.h"
 #include "classes/routines/obgeneration.h"
+#include "engine/instructions/rtrecords.h"
 #include "engine/loop/rtactivation.h"
 #include "h/kxpure.h"
 
 #include <map>
 #include <string>
+#include <vector>
 
 enum class RT_SITE_KIND : uint8_t {
     ByDeclaration, // The compiler has checked the arguments.
@@ -42,6 +44,42 @@ struct RT_NAMED_CLASS {
     OB_CLASS_REF found;
 };
 
+// The numbers that fields have in the classes of their receivers, where these may be of other versions than
+// when the code was compiled (groups/loading/obversions.h). Room for them is never short, since looking for a
+// name takes long.
+class KnownFields {
+public:
+    // OB_NO_ID: nobody has looked for it yet.
+    uint32_t find(const RT_FIELD_RECORD* record, const OB_RUNTIME_CLASS* receiver) const {
+        const Field& field = places_[place_of(record, receiver)];
+        return field.record && generation_ == ob_code_generation() ? field.number : OB_NO_ID;
+    }
+    void remember(const RT_FIELD_RECORD* record, const OB_RUNTIME_CLASS* receiver, uint32_t number);
+
+private:
+    struct Field {
+        const RT_FIELD_RECORD* record; // null: the place is free
+        const OB_RUNTIME_CLASS* receiver;
+        uint32_t number;
+    };
+    static constexpr size_t FIRST_PLACES = 64; // a power of two, as are all sizes
+
+    // Where it is, or would be: half of the places are always free.
+    size_t place_of(const RT_FIELD_RECORD* record, const OB_RUNTIME_CLASS* receiver) const {
+        const size_t last = places_.size() - 1;
+        size_t place =
+            (reinterpret_cast<uintptr_t>(record) / 8 ^ reinterpret_cast<uintptr_t>(receiver) / 16) & last;
+        while (places_[place].record &&
+               (places_[place].record != record || places_[place].receiver != receiver))
+            place = (place + 1) & last;
+        return place;
+    }
+
+    uint64_t generation_ = ob_code_generation();
+    uint32_t used_ = 0;
+    std::vector<Field> places_ = std::vector<Field>(FIRST_PLACES);
+};
+
 class CallSites {
 public:
     CallSites() = default;
@@ -70,6 +108,7 @@ public:
     RT_KNOWN_CLASS classes[64] = {};
     RT_NAMED_CLASS named_classes[32] = {};
 
+    KnownFields fields;
     OB_CLASS_SPARES spares[256] = {};
 
 private:

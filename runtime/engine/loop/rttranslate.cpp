@@ -1505,7 +1505,8 @@ private:
             return std::nullopt;
         const auto reference =
             static_cast<uint32_t>(literals_[name.cell.offset / sizeof(OB_VALUE_SLOT)].value);
-        auto* record = may_differ(reference) ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
+        const auto* record =
+            may_differ(reference) ? nullptr : rt_find_record<RT_FIELD_RECORD>(ctx_, reference);
         const auto own = record && is_own ? own_field(reference, stores) : std::nullopt;
         if (!record || own.has_value() != is_own)
             return std::nullopt;
@@ -1518,11 +1519,11 @@ private:
         return found_at(index);
     }
 
-    // The running instance's fields always lie at the same places in it.
+    // The fields of the running class and its ancestors lie at the same places in all instances. Those that
+    // only heirs have, because another version of the class did, don't.
     std::optional<RT_OPERAND> own_field(uint32_t reference, bool stores) {
         OB_OBJECT_LOCAL* instance = ob_as_local(ctx_->curr_instance);
-        const uint32_t number =
-            instance ? sf_settled_field(ctx_, reference, *instance->runtimeClass()) : OB_NO_ID;
+        const uint32_t number = instance ? sf_own_field(ctx_, reference) : OB_NO_ID;
         if (number >= MAX_OFFSET / sizeof(OBDATA) ||
             !(stores ? instance->quietField(number) : instance->field(number)))
             return std::nullopt;

@@ -1,4 +1,5 @@
 // Comparisons of values of any type.
+#include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
@@ -71,13 +72,13 @@ bool are_one_system_class(COB_THIS* ctx, uint16_t a, uint16_t b) {
            ob_resolve_class(ctx, ctx->curr_group, a).handle == b;
 }
 
+OB_OBJECT* instance_of(const OBDATA* value) {
+    return value->is_object() && !value->is_null() ? value->instance : nullptr;
+}
+
 // Two groups may know one class under different handles, so the instances themselves are asked.
-bool are_of_one_class(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
-    for (const OBDATA* operand : {left, right}) {
-        if (!operand->is_object() || operand->is_null() || !operand->instance)
-            return false;
-    }
-    return ob_get_obinst_class_hndl(ctx, left->instance) == ob_get_obinst_class_hndl(ctx, right->instance);
+bool are_of_one_class(COB_THIS* ctx, OB_OBJECT* left, OB_OBJECT* right) {
+    return left && right && ob_get_obinst_class_hndl(ctx, left) == ob_get_obinst_class_hndl(ctx, right);
 }
 
 bool are_of_one_enumeration(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
@@ -90,9 +91,15 @@ bool are_of_one_enumeration(COB_THIS* ctx, const OBDATA* left, const OBDATA* rig
 bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, const OBDATA* right) {
     if (ob_is_own_enumeration(*left) && ob_is_own_enumeration(*right))
         return are_of_one_enumeration(ctx, left, right);
+    OB_OBJECT *const one = instance_of(left), *const other = instance_of(right);
+    if (one && other && !is_order(relation)) {
+        const bool has_structure =
+            ob_is_rtinst_autoinstantiate(ctx, one) || ob_is_rtinst_autoinstantiate(ctx, other);
+        return !has_structure || are_of_one_class(ctx, one, other);
+    }
     const uint16_t a = left->type, b = right->type;
     return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
-           (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(ctx, left, right);
+           (relation == OT_EQ && are_one_system_class(ctx, a, b)) || are_of_one_class(ctx, one, other);
 }
 
 ShrDateTime moment(COB_THIS* ctx, const OBDATA* node) {

@@ -6,8 +6,10 @@
 // only a guess:
 // - A group whose classes have ancestors in another file gets its tables anew as it is loaded. It is refused
 //   when it has a member that doesn't go with one of an ancestor (OB_ERROR_VERSION).
-// - Code looks for a field or routine by its name the first time, and sees whether its types are the same
-//   (classes/types/obdigest.h). One that isn't there, or has changed, is an error.
+// - Code looks for a field or routine by its name the first time that it meets an object of a class, and sees
+//   whether its types are the same (classes/types/obdigest.h). One that isn't there, or has changed, is an
+//   error. What was found holds for that class alone, and for the session (engine/loop/rtsites.h).
+// - Another session of the process is told what a member and a structure's fields are, beside their numbers.
 // In development the times at which groups were compiled tell where numbers have changed.
 #pragma once
 

@@ -58,9 +58,11 @@ std::string elements(COB_THIS* ctx, const OB_NARRAY* array) {
 }
 
 std::string enumerated(COB_THIS* ctx, const OBDATA& value, uint16_t group) {
-    OB_GROUP* owner =
-        ob_handle_kind(value.type) == OB_HANDLE_SYSTEM ? ctx->sys_group : ob_group_data(ctx, group);
-    const char16_t* name = ob_get_enum_value_name(ctx, owner, value.type, static_cast<uint16_t>(value.value));
+    const OB_CLASS_KEY type = ob_enum_class(value, group);
+    OB_GROUP* owner = ob_handle_kind(value.type) == OB_HANDLE_SYSTEM ? ctx->sys_group
+                                                                     : ob_group_data(ctx, ob_key_group(type));
+    const char16_t* name =
+        ob_get_enum_value_name(ctx, owner, ob_key_type(type), static_cast<uint16_t>(value.value));
     return (name ? shr_to_utf8(name) : number(static_cast<int16_t>(value.value))) + '!';
 }
 
