@@ -1,5 +1,6 @@
 // A desktop of a test's own: an X server that draws into memory, on which other programs type, click, copy
-// and paste as a user would. `DISPLAY` names it while the object lives. It has no window manager.
+// and paste as a user would. `DISPLAY` names it while the object lives. It has no window manager until one is
+// started.
 #pragma once
 
 #include "support/eventually.h"
@@ -37,6 +38,13 @@ public:
         end_server();
         setenv("DISPLAY", "", true);
         std::filesystem::remove_all(folder);
+    }
+
+    void start_manager() {
+        constexpr char OWN_SETTINGS[] = R"(<openbox_config xmlns="http://openbox.org/3.4/rc"/>)";
+        std::ofstream(folder / "manager.xml") << OWN_SETTINGS;
+        shell("openbox --sm-disable --config-file manager.xml >/dev/null 2>&1 &");
+        EXPECT_TRUE(eventually([&] { return succeeds("wmctrl -m"); })) << "openbox didn't start";
     }
 
     // The programs on it lose their display.

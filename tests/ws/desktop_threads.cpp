@@ -287,4 +287,91 @@ TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
     });
 }
 
+// --- Beneath a window manager ------------------------------------------------------------------------------
+
+bool is_held(VirtualDesktop& desktop, const std::string& title, const std::string& state) {
+    const std::string window = "$(xdotool search --onlyvisible --name '^" + title + "$')";
+    return desktop.shell("xprop -id " + window + " _NET_WM_STATE").find(state) != std::string::npos;
+}
+
+// Both say the same, and the window is painted to its corner.
+void expect_place(VirtualDesktop& desktop, const Notes& notes, const std::string& state,
+                  const WsRect& place) {
+    EXPECT_TRUE(notes.comes_true([&] {
+        return ws_window_rect(notes.window) == place && ws_is_maximized(notes.window) == !state.empty();
+    })) << state;
+    EXPECT_TRUE(eventually([&] {
+        return state.empty() ? !is_held(desktop, "notes", "MAXIMIZED") && !is_held(desktop, "notes", "FULL")
+                             : is_held(desktop, "notes", state);
+    })) << state;
+    EXPECT_TRUE(shows(desktop, {place.right - 10, place.bottom - 10}, COLOR_BTNFACE)) << state;
+}
+
+TEST(ManagedDesktop, WhoeverMaximizesAWindowEitherSideCanRestoreIt) {
+    in_fresh_process([] {
+        constexpr WsRect NORMAL = {50, 50, 350, 210};
+        const WsRect all = WsRect::of(VirtualDesktop::SIZE);
+        VirtualDesktop desktop;
+        desktop.start_manager();
+        const Notes notes(u"notes", NORMAL.origin());
+        expect_place(desktop, notes, "", NORMAL);
+        const auto by_button = [&](uint32_t command) {
+            ws_post(notes.window, WM_SYSCOMMAND, command);
+        };
+        const auto by_desktop = [&](const std::string& change) {
+            desktop.shell("wmctrl -r notes -b " + change);
+        };
+        for (int round = 0; round < 2; round++) {
+            by_desktop("add,maximized_vert,maximized_horz");
+            expect_place(desktop, notes, "MAXIMIZED", all);
+            by_button(SC_RESTORE);
+            expect_place(desktop, notes, "", NORMAL);
+            by_button(SC_MAXIMIZE);
+            expect_place(desktop, notes, "MAXIMIZED", all);
+            by_desktop("remove,maximized_vert,maximized_horz");
+            expect_place(desktop, notes, "", NORMAL);
+        }
+        by_desktop("add,fullscreen");
+        expect_place(desktop, notes, "FULLSCREEN", all);
+        by_button(SC_RESTORE);
+        expect_place(desktop, notes, "", NORMAL);
+
+        const auto open_maximized = [](uint32_t style) {
+            return ws_create_window({.class_name = CLASS_NAME,
+                                     .title = u"large",
+                                     .style = style | WS_MAXIMIZE | WS_VISIBLE,
+                                     .rect = {400, 300, 600, 400}});
+        };
+        for (const auto& [style, state] : {std::pair{WS_OVERLAPPEDWINDOW, "MAXIMIZED"},
+                                           {WS_POPUP, "FULLSCREEN"}}) { // The second is a kiosk's.
+            WsWindow large = 0;
+            EXPECT_TRUE(notes.comes_true([&] { return (large = open_maximized(style)) != 0; }));
+            const WsPoint corner = {all.right - 20, all.bottom - 20};
+            EXPECT_TRUE(shows(desktop, corner, COLOR_BTNFACE)) << state;
+            EXPECT_TRUE(eventually([&] { return is_held(desktop, "large", state); })) << state;
+            EXPECT_TRUE(notes.comes_true([&] { return ws_show_window(large, SW_RESTORE); }));
+            EXPECT_TRUE(eventually([&] { return desktop.color_at(corner) != ws_color(COLOR_BTNFACE); }))
+                << state;
+            EXPECT_TRUE(shows(desktop, {590, 390}, COLOR_BTNFACE)) << state;
+            EXPECT_TRUE(notes.comes_true([&] { return ws_destroy_window(large); }));
+        }
+    });
+}
+
+TEST(ManagedDesktop, WhatTheDesktopHidesComesBackWithTheKeys) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        desktop.start_manager();
+        const Notes notes(u"notes", {50, 50});
+        click_into(desktop, notes);
+        desktop.with_window("notes", "windowminimize");
+        EXPECT_TRUE(notes.comes_true([&] { return ws_is_minimized(notes.window); }));
+        desktop.shell("wmctrl -a notes");
+        EXPECT_TRUE(
+            notes.comes_true([&] { return !ws_is_minimized(notes.window) && ws_focus() == notes.window; }));
+        click_into(desktop, notes);
+        type_behind(desktop, notes, "Home");
+    });
+}
+
 } // namespace

@@ -79,11 +79,9 @@ private:
         note("key '", shr_to_utf8(text), "'", place ? " for " + std::to_string(place) : "");
     }
     void focus_changed(WsWindow window) override { note("focus ", window); }
-    void window_moved(WsWindow window, const WsRect& to) override {
-        note("moved ", window, " ", to.left, ",", to.top, " ", to.width(), "x", to.height());
-    }
-    void window_minimized(WsWindow window, bool minimized) override {
-        note("minimized ", window, " ", minimized);
+    void window_changed(WsWindow window, WsDisplayState state, const WsRect& to) override {
+        constexpr const char* STATES[] = {"moved ", "minimized ", "maximized ", "full "};
+        note(STATES[int(state)], window, " ", to.left, ",", to.top, " ", to.width(), "x", to.height());
     }
     void close_requested(WsWindow window) override { note("close ", window); }
     void work_areas_changed(const std::vector<WsRect>& before) override {
@@ -115,9 +113,12 @@ protected:
 
     void open(WsWindow window, const WsDisplayWindow& state, WsColor color) {
         display->show(window, state);
-        const WsSurface picture(state.rect.size(), ws_pixel(color));
+        paint(window, state.rect, color);
+    }
+    void paint(WsWindow window, const WsRect& rect, WsColor color) {
+        const WsSurface picture(rect.size(), ws_pixel(color));
         display->present(window, picture, picture.bounds());
-        EXPECT_TRUE(shows(state.rect.center(), color));
+        EXPECT_TRUE(shows(rect.center(), color));
     }
     bool shows(WsPoint point, WsColor color) {
         return eventually([&] { return desktop.color_at(point) == color; });
@@ -251,18 +252,32 @@ TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {
 }
 
 TEST_F(Display, OnlyTheDesktopsOwnMovesAreReported) {
+    WsDisplayWindow known = {.rect = {100, 100, 300, 200}, .title = u"first"};
+    const auto change = [&](const WsRect& rect, const char16_t* title) {
+        const WsDisplayWindow before = known;
+        known.rect = rect;
+        known.title = title;
+        display->change(FIRST, before, known);
+    };
     for (int32_t x = 101; x <= 150; x++)
-        display->show(FIRST, {.rect = WsRect::at({x, 100}, {200, 100}), .title = u"renamed"});
+        change(WsRect::at({x, 100}, {200, 100}), u"renamed");
     EXPECT_TRUE(shows({349, 150}, RED));
     desktop.with_window("renamed", "windowmove 400 300");
     EXPECT_EQ(events.until("moved 1 400,300 200x100", "moved"), "");
     desktop.with_window("renamed", "windowmove 500 300");
     events.until("moved 1 500,300 200x100");
 
-    // The layer's late answer to the first move doesn't pull the window back.
-    display->show(FIRST, {.rect = WsRect::at({400, 300}, {200, 100}), .title = u"answered"});
-    desktop.with_window("answered", "windowsize 220 120");
+    // A layer that hasn't heard of the moves doesn't pull the window back.
+    change(known.rect, u"late");
+    desktop.with_window("late", "windowsize 220 120");
     EXPECT_EQ(events.until("moved 1 500,300 220x120", "moved"), "");
+
+    // It will follow them, and so is told what has become of its own wish.
+    change({600, 100, 700, 200}, u"late");
+    events.until("moved 1 600,100 100x100");
+    known.rect = {600, 100, 700, 200};
+    change({400, 300, 600, 400}, u"back"); // where it has been before
+    EXPECT_TRUE(shows({410, 310}, RED));
 }
 
 TEST_F(Display, AWindowIsntTakenForMovedWhileItsFrameIsStillOnItsWay) {
@@ -302,7 +317,7 @@ TEST_F(Display, AWindowThatIsStillOnItsWayDoesntTakeTheFocusFromALaterOne) {
     display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
     display->activate(SECOND);
     display->activate(FIRST);
-    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    paint(SECOND, {400, 100, 500, 200}, BLUE);
     desktop.press("a");
     EXPECT_FALSE(events.until("key 65 'a'", "focus").ends_with("focus 2; "));
 }

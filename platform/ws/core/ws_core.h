@@ -21,7 +21,8 @@ bool ws_lies_in(const WsWindowRecord* window, const WsWindowRecord* ancestor); /
 bool ws_is_within(WsWindow window, WsWindow ancestor);                         // the same
 
 // Puts a window behind a sibling, or where one of WS_TO_... says, and tells whether the order has changed.
-bool ws_restack(WsWindowRecord& window, WsWindow behind);
+// `desktop_knows` that from itself.
+bool ws_restack(WsWindowRecord& window, WsWindow behind, bool desktop_knows = false);
 
 // --- Places ------------------------------------------------------------------------------------------------
 
@@ -69,6 +70,9 @@ void ws_give_way(); // The thread's active window is so no longer, unless the fo
 // The monitors' work areas have changed: a maximised window fills the new one, and a window moves as far as
 // it has to if it lay within one of the old ones, or if nothing of it would be seen any more.
 void ws_follow_work_areas(WsWindow window, const std::vector<WsRect>& before);
+
+// The desktop has given a top-level window this state, and this place on the screen.
+void ws_follow_desktop(WsWindow window, WsSizeState state, const WsRect& place);
 
 // A window that is hidden, minimised or ending gives up capture, focus and activation.
 void ws_withdraw(WsWindow window);

@@ -105,7 +105,7 @@ void make_foreground(Record& window, WsActivation how) {
     if (before != &window)
         shared.keyboard = window.handle;
     shared.foreground = window.handle;
-    ws_restack(window, WS_TO_TOP);
+    ws_restack(window, WS_TO_TOP, how == WsActivation::Reported);
 
     // Were the desktop's own report sent back to it, two windows could pass the focus to and fro for ever.
     const bool is_told = shared.desktop_focus == window.handle &&

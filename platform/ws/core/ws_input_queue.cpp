@@ -143,7 +143,10 @@ bool take_mouse(WsQueue& queue, const WsInput& input, const Aim& aim) {
         return true;
     if (!window) {
         ws_set_cursor(ws_stock_cursor(IDC_ARROW));
-        if (const WsWindow present = input.down ? ws_kept_in(input.under) : 0)
+        const WsWindow present = input.down ? ws_kept_in(input.under) : 0;
+        if (ws_is_minimized(present))
+            ws_show_window(present, SW_RESTORE); // Not every task bar has it.
+        else if (present)
             ws_activate(present, WsActivation::Clicked);
         return false;
     }

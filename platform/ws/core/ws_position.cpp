@@ -147,7 +147,7 @@ WsRect ws_within_limits(const WsRect& rect) {
 WsMinMax ws_min_max(WsWindow window) {
     constexpr int32_t NARROWEST_CAPTION = 100;
     const uint32_t style = ws_style(window);
-    const bool fills_screen = !(style & WS_MAXIMIZEBOX) && (style & WS_CAPTION) != WS_CAPTION;
+    const bool fills_screen = ws_with(window, &Record::covers_screen_when_maximized);
     const WsRect room = style & WS_CHILD ? ws_client_rect(ws_parent(window))
                         : fills_screen   ? WsRect::of(ws_screen_size()) // It covers the desktop's own bars.
                                          : ws_work_area(window);

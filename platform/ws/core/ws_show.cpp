@@ -112,11 +112,37 @@ bool ws_show_window(WsWindow window, uint32_t command) {
     return was_visible;
 }
 
+// Who gets the keys instead of a minimised window is for the desktop to say: it may hide all windows for a
+// while, and leave them where they are. A dialog that was hidden with its owner gets them in place of that
+// again.
+void ws_follow_desktop(WsWindow window, WsSizeState state, const WsRect& place) {
+    const WsSizeState before = ws_with(window, &Record::size_state);
+    if (state == before) {
+        if (state != Minimized)
+            ws_move_window(window, place);
+        return;
+    }
+    if (before == Minimized && !ws_send(window, WM_QUERYOPEN)) {
+        ws_with(window, ws_tell_display); // It stays minimised.
+        return;
+    }
+    const WsRect reckoned = enter_state(window, state);
+    ws_set_window_pos(window, 0, state == Minimized ? reckoned : place,
+                      SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED | SWP_STATECHANGED | SWP_NOCOPYBITS);
+    if (state == Minimized && ws_is_within(ws_capture(), window))
+        ws_cancel_capture();
+    if (state != Minimized && ws_active_window() == window && ws_foreground_window() == window)
+        ws_activate(window, WsActivation::Forced);
+    ws_settle_focus(window);
+}
+
 void ws_follow_work_areas(WsWindow window, const std::vector<WsRect>& before) {
     const WsSizeState state = ws_with(window, &Record::size_state);
     const WsRect present = ws_window_rect(window);
+    const bool desktop_follows =
+        ws_with(window, [](const Record&) { return ws_display() && ws_display()->arranges_windows(); });
     WsRect place = present;
-    if (state == Maximized) {
+    if (state == Maximized && !desktop_follows) {
         const WsMinMax limits = ws_min_max(window);
         place = WsRect::at(limits.max_position, limits.max_size);
     } else if (state == Normal) {

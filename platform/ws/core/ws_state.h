@@ -74,6 +74,7 @@ struct WsWindowRecord {
     bool has(uint32_t bits) const { return style & bits; }
     bool has_ex(uint32_t bits) const { return ex_style & bits; }
     bool has_caption() const { return (style & WS_CAPTION) == WS_CAPTION; }
+    bool covers_screen_when_maximized() const { return !has(WS_MAXIMIZEBOX) && !has_caption(); }
 };
 
 struct WsTimer {

@@ -81,7 +81,7 @@ bool ws_is_within(WsWindow window, WsWindow ancestor) {
     return ws_lies_in(ws_find_window(window), ws_find_window(ancestor));
 }
 
-bool ws_restack(Record& window, WsWindow behind) {
+bool ws_restack(Record& window, WsWindow behind, bool desktop_knows) {
     Records& all = ws_siblings(window);
     const Record* sibling = ws_find_window(behind);
     const bool to_top = behind == WS_TO_TOP || behind == WS_TO_TOPMOST || behind == WS_TO_NOT_TOPMOST;
@@ -98,7 +98,7 @@ bool ws_restack(Record& window, WsWindow behind) {
         else if (behind == WS_TO_NOT_TOPMOST || behind == WS_TO_BOTTOM)
             window.ex_style &= ~WS_EX_TOPMOST;
         order_top_levels();
-        ws_tell_display_order();
+        ws_tell_display_order(to_top ? window.handle : 0, desktop_knows);
     }
     return all != before;
 }

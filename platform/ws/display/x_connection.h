@@ -29,6 +29,7 @@ public:
 
     bool lost = false;               // Xlib's calls then do nothing.
     Time input_time = CurrentTime;   // of the user's last key or button
+    bool user_is_elsewhere = false;  // He has turned from a window of ours to another program.
     Window next_focus = None;        // It is to get the keys as soon as it is on the screen.
     Window asked_focus = None;       // the last that the desktop was asked to give them
     unsigned long focus_request = 0; // the number of that request, if the server itself has got it

@@ -56,16 +56,22 @@ public:
     WsSize screen_size() override { return known(&XFacts::screen); }
     std::vector<WsRect> work_areas() override { return known(&XFacts::work_areas); }
     bool can_minimize() override { return known(&XFacts::has_manager); }
+    bool arranges_windows() override { return known(&XFacts::manager_arranges); }
 
     void show(WsWindow window, const WsDisplayWindow& state) override {
         post([=](XSession& session) { session.show(window, state); });
+    }
+    void change(WsWindow window, const WsDisplayWindow& before, const WsDisplayWindow& state) override {
+        post([=](XSession& session) { session.change(window, before, state); });
     }
     void hide(WsWindow window) override {
         pictures.forget(window);
         post([=](XSession& session) { session.hide(window); });
     }
     void raise(WsWindow window) override { post_for(window, &XTopWindow::raise); }
-    void activate(WsWindow window) override { post_for(window, &XTopWindow::activate); }
+    void activate(WsWindow window) override {
+        post([=](XSession& session) { session.activate(window); });
+    }
     void set_icon(WsWindow window, const WsSurface& icon) override {
         post_for(window, [=](XTopWindow& top) { top.set_icon(icon); });
     }

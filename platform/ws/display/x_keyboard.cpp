@@ -219,18 +219,20 @@ void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window)
         focused = window.id();
         last_focused = window.handle;
         loss_deadline = X_NEVER;
+        x.user_is_elsewhere = false;
         method.attend();
         // The server tells of an earlier wish when a later one is already on its way.
         const bool is_overtaken = event.serial < x.focus_request && window.id() != x.asked_focus;
         if (!is_overtaken)
             layer.focus_changed(window.handle);
     } else if (focused == window.id()) {
-        lose_focus();
+        lose_focus(true);
     }
 }
 
-void XKeyboard::lose_focus() {
+void XKeyboard::lose_focus(bool to_other_program) {
     focused = None;
+    lost_to_other_program = to_other_program;
     loss_deadline = XClock::now() + FOCUS_GRACE;
 }
 
@@ -247,6 +249,7 @@ void XKeyboard::report_loss() {
     finish_composing(last_focused, XClock::now());
     method.leave();
     held.reset();
+    x.user_is_elsewhere = lost_to_other_program;
     layer.focus_changed(0);
 }
 
@@ -260,5 +263,5 @@ void XKeyboard::set_typing(const XTopWindow& window, bool typing) {
 void XKeyboard::forget(const XTopWindow& window) {
     without_text.erase(window.id());
     if (focused == window.id())
-        lose_focus();
+        lose_focus(false);
 }

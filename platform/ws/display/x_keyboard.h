@@ -33,7 +33,7 @@ private:
     uint32_t key_of_event(const XKeyEvent& event);
     void report_typed();
     bool enter_composed(WsWindow place);
-    void lose_focus();
+    void lose_focus(bool to_other_program);
     void report_loss();
 
     XConnection& x;
@@ -46,6 +46,7 @@ private:
     // The focus passes from one of our windows to the next by way of none. So that this isn't taken for a
     // turn to another program, a loss is only reported when it has lasted until the deadline.
     XClock::time_point loss_deadline = X_NEVER;
+    bool lost_to_other_program = false; // and not because the window has gone
     std::bitset<WS_KEY_COUNT> held;
     std::optional<XKeyPlaces> places; // They are read when a key is pressed that no layout names.
 };

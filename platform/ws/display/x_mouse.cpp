@@ -77,12 +77,13 @@ void XMouse::report_leaving() {
         layer.pointer_left();
 }
 
-// The root window takes the grab, since any of ours may go meanwhile and would end it.
+// The root window takes the grab, since any of ours may go meanwhile and would end it. It counts from the
+// press, like that of a manager who takes over: the server refuses a grab that is older than the last one.
 void XMouse::hold(bool wanted) {
     holding = wanted;
     if (wanted)
         grabbed = XGrabPointer(x.display, x.root, True, X_POINTER_EVENTS, GrabModeAsync, GrabModeAsync, None,
-                               current, CurrentTime) == GrabSuccess;
+                               current, x.input_time) == GrabSuccess;
     else if (grabbed && !pointer().buttons)
         let_go();
 }

@@ -29,13 +29,33 @@ XTopWindow* XSession::find(WsWindow window) {
     return found != windows.end() ? &found->second : nullptr;
 }
 
+Window XSession::id_of(WsWindow window) {
+    const XTopWindow* top = find(window);
+    return top ? top->id() : None;
+}
+
 void XSession::show(WsWindow window, const WsDisplayWindow& state) {
-    const Window owner = find(state.owner) ? find(state.owner)->id() : None;
-    if (XTopWindow* top = find(window); top && top->can_become(state))
-        return top->update(state, owner);
-    hide(window);
-    const XTopWindow& top = windows.try_emplace(window, x, window, state, owner).first->second;
+    const XTopWindow& top = windows.try_emplace(window, x, window, state, id_of(state.owner)).first->second;
     XDefineCursor(x.display, top.id(), mouse.cursor());
+}
+
+void XSession::change(WsWindow window, const WsDisplayWindow& before, const WsDisplayWindow& state) {
+    if (XTopWindow* top = find(window); top && top->can_become(state))
+        return top->change(before, state, id_of(state.owner));
+    hide(window);
+    show(window, state);
+}
+
+// Some managers bring back with a window all that it owns.
+void XSession::activate(WsWindow window) {
+    XTopWindow* top = find(window);
+    if (!top)
+        return;
+    top->activate();
+    for (auto& [handle, other] : windows) {
+        if (other.is_minimized_from(window))
+            other.minimize();
+    }
 }
 
 void XSession::hide(WsWindow window) {
@@ -189,8 +209,12 @@ void XSession::learn_facts() {
             monitor = free_part;
     }
     const bool has_manager = root.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
-    known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")), screen.size(), std::move(monitors), has_manager,
-             x.manager_offers("_NET_WM_MOVERESIZE")};
+    known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")),
+             screen.size(),
+             std::move(monitors),
+             has_manager,
+             x.manager_offers("_NET_WM_MOVERESIZE"),
+             has_manager && x.manager_offers("_NET_WM_STATE_MAXIMIZED_VERT")};
     if (!has_manager)
         XInstallColormap(x.display, x.colors); // Nobody else does it then.
 }

@@ -15,6 +15,7 @@ struct XFacts {
     std::vector<WsRect> work_areas;
     bool has_manager = false;
     bool manager_drags = false;
+    bool manager_arranges = false;
 };
 
 class XSession {
@@ -34,6 +35,8 @@ public:
 
     XTopWindow* find(WsWindow window);
     void show(WsWindow window, const WsDisplayWindow& state);
+    void change(WsWindow window, const WsDisplayWindow& before, const WsDisplayWindow& state);
+    void activate(WsWindow window);
     void hide(WsWindow window);
     void set_cursor(const WsCursorShape& shape);
 
@@ -53,6 +56,7 @@ private:
         std::map<WsWindow, XTopWindow>::node_type window;
         XClock::time_point deadline;
     };
+    Window id_of(WsWindow window);                  // None for one that isn't shown
     bool gets_keys(const XTopWindow& window) const; // now, or as soon as the desktop has heard of the wish
     void let_go_of_left();
     void handle_left_event(const XEvent& event);

@@ -38,9 +38,12 @@ bool is_echo(std::deque<WsRect>& expected, const WsRect& rect) {
     return echo;
 }
 
-const char* type_of(WsDisplayRole role) {
-    switch (role) {
-    case WsDisplayRole::Owned: return "_NET_WM_WINDOW_TYPE_DIALOG";
+// Some managers don't minimise a dialog, and others leave it out of the task bar then.
+const char* type_of(const WsDisplayWindow& state) {
+    const bool can_be_minimized = state.has_minimize_button || state.state == WsDisplayState::Minimized;
+    switch (state.role) {
+    case WsDisplayRole::Owned:
+        return can_be_minimized ? "_NET_WM_WINDOW_TYPE_NORMAL" : "_NET_WM_WINDOW_TYPE_DIALOG";
     case WsDisplayRole::Passive: return "_NET_WM_WINDOW_TYPE_POPUP_MENU";
     case WsDisplayRole::Overlay: return "_NET_WM_WINDOW_TYPE_DND";
     default: return "_NET_WM_WINDOW_TYPE_NORMAL";
@@ -79,7 +82,9 @@ void translate(WsSurface& pixels, const XVisualInfo& visual) {
 
 XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsDisplayWindow& state,
                        Window owner)
-    : handle(layer_handle), x(connection), shown(state), actual(representable(state.rect)) {
+    : handle(layer_handle), x(connection), shown(state),
+      state_then(is_arranged(state.state) ? state.state : WsDisplayState::Normal),
+      place_then(representable(is_arranged(state.state) ? state.normal_rect : state.rect)) {
     // Without a background, and with its pixels kept on resizing, the window never flashes.
     XSetWindowAttributes attributes = {};
     attributes.bit_gravity = NorthWestGravity;
@@ -90,14 +95,14 @@ XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsD
         attributes.event_mask |= X_POINTER_EVENTS | KeyPressMask | KeyReleaseMask;
     if (is_managed())
         attributes.event_mask |= FocusChangeMask | PropertyChangeMask;
-    window = XCreateWindow(x.display, x.root, actual.left, actual.top, actual.width(), actual.height(), 0,
-                           x.visual.depth, InputOutput, x.visual.visual,
+    window = XCreateWindow(x.display, x.root, place_then.left, place_then.top, place_then.width(),
+                           place_then.height(), 0, x.visual.depth, InputOutput, x.visual.visual,
                            CWBitGravity | CWColormap | CWBorderPixel | CWOverrideRedirect | CWEventMask,
                            &attributes);
     context = XCreateGC(x.display, window, 0, nullptr);
     if (owner != None)
         XSetTransientForHint(x.display, window, owner);
-    x.set_numbers(window, "_NET_WM_WINDOW_TYPE", XA_ATOM, {x.atom(type_of(state.role))});
+    set_type();
     if (is_managed())
         introduce();
     set_opacity();
@@ -118,20 +123,34 @@ void XTopWindow::introduce() {
     x.set_numbers(window, "_NET_WM_PID", XA_CARDINAL, {static_cast<unsigned long>(getpid())});
     // The layer says which window gets the keys. A manager gives them to each new one by itself, even when
     // the layer has long passed them back to who is typing.
-    if (x.input_time != CurrentTime)
+    if (x.input_time != CurrentTime || x.user_is_elsewhere)
         x.set_numbers(window, "_NET_WM_USER_TIME", XA_CARDINAL, {0});
+    std::vector<unsigned long> states;
     if (shown.topmost)
-        x.set_numbers(window, "_NET_WM_STATE", XA_ATOM, {x.atom("_NET_WM_STATE_ABOVE")});
+        states.push_back(x.atom("_NET_WM_STATE_ABOVE"));
+    if (is_arranged(shown.state)) {
+        if (shown.state == WsDisplayState::FullScreen)
+            states.push_back(x.atom("_NET_WM_STATE_FULLSCREEN"));
+        else
+            states.insert(states.end(),
+                          {x.atom("_NET_WM_STATE_MAXIMIZED_VERT"), x.atom("_NET_WM_STATE_MAXIMIZED_HORZ")});
+        expect_echo(asked_of_desktop, representable(shown.rect));
+    }
+    x.set_numbers(window, x.atom("_NET_WM_STATE"), XA_ATOM, states);
 
     XClassHint program = {program_invocation_short_name, program_invocation_short_name};
     XSetClassHint(x.display, window, &program);
     XWMHints hints = {};
     hints.flags = InputHint | StateHint;
     hints.input = True;
-    hints.initial_state = shown.minimized ? IconicState : NormalState;
+    hints.initial_state = shown.state == WsDisplayState::Minimized ? IconicState : NormalState;
     XSetWMHints(x.display, window, &hints);
     set_title();
     set_limits();
+}
+
+void XTopWindow::set_type() {
+    x.set_numbers(window, "_NET_WM_WINDOW_TYPE", XA_ATOM, {x.atom(type_of(shown))});
 }
 
 void XTopWindow::set_title() {
@@ -139,9 +158,12 @@ void XTopWindow::set_title() {
         x.set_bytes(window, property, x.atom("UTF8_STRING"), to_utf8(shown.title));
 }
 
+// A manager maximises nothing that can't be sized, so the limits are those of a normal window only.
 void XTopWindow::set_limits() {
     XSizeHints hints = {};
-    hints.flags = USPosition | USSize | PWinGravity | PMinSize | (shown.max_size.empty() ? 0 : PMaxSize);
+    hints.flags = USPosition | USSize | PWinGravity;
+    if (shown.state == WsDisplayState::Normal)
+        hints.flags |= PMinSize | (shown.max_size.empty() ? 0 : PMaxSize);
     hints.win_gravity = StaticGravity;
     hints.min_width = shown.min_size.width;
     hints.min_height = shown.min_size.height;
@@ -158,20 +180,52 @@ void XTopWindow::set_opacity() {
         x.set_numbers(window, "_NET_WM_WINDOW_OPACITY", XA_CARDINAL, {shown.opacity * TO_32_BITS});
 }
 
-void XTopWindow::move() {
-    const WsRect rect = representable(shown.rect);
-    if (is_echo(told_to_layer, rect))
-        return;
-    expect_echo(asked_of_desktop, rect);
-    XMoveResizeWindow(x.display, window, rect.left, rect.top, rect.width(), rect.height());
+bool XTopWindow::is_arranged(WsDisplayState state) {
+    return is_managed() &&
+           ((state == WsDisplayState::Maximized && x.manager_offers("_NET_WM_STATE_MAXIMIZED_VERT")) ||
+            (state == WsDisplayState::FullScreen && x.manager_offers("_NET_WM_STATE_FULLSCREEN")));
 }
 
-void XTopWindow::update(const WsDisplayWindow& state, Window owner) {
-    const WsDisplayWindow before = std::exchange(shown, state);
-    if (state.min_size != before.min_size || state.max_size != before.max_size)
+void XTopWindow::ask_for_state(WsDisplayState before) {
+    if (shown.state != WsDisplayState::Normal)
+        set_limits(); // There are none any more.
+    const auto ask = [&](bool wanted, Atom state, Atom other) {
+        x.ask_manager(window, "_NET_WM_STATE", {wanted, state, other, FROM_APPLICATION});
+    };
+    if (shown.state == WsDisplayState::Minimized)
+        return minimize();
+    if (before == WsDisplayState::Minimized)
+        XMapRaised(x.display, window);
+    ask(shown.state == WsDisplayState::FullScreen, x.atom("_NET_WM_STATE_FULLSCREEN"), None);
+    ask(shown.state == WsDisplayState::Maximized, x.atom("_NET_WM_STATE_MAXIMIZED_VERT"),
+        x.atom("_NET_WM_STATE_MAXIMIZED_HORZ"));
+}
+
+void XTopWindow::ask_for_place(const WsRect& wanted, bool is_reported) {
+    const WsRect rect = representable(wanted);
+    if (!is_reported)
+        expect_echo(asked_of_desktop, rect);
+    if (!is_arranged(shown.state))
+        XMoveResizeWindow(x.display, window, rect.left, rect.top, rect.width(), rect.height());
+}
+
+void XTopWindow::change(const WsDisplayWindow& before, const WsDisplayWindow& state, Window owner) {
+    const WsDisplayWindow expected = std::exchange(shown, state);
+    if (type_of(state) != type_of(before))
+        set_type();
+    if (state.state != before.state)
+        ask_for_state(before.state);
+    if (state.min_size != before.min_size || state.max_size != before.max_size || state.state != before.state)
         set_limits();
+    // While a report is on its way to the layer, that will follow it and forget this wish. So it hears of the
+    // outcome, too.
+    const bool is_behind = expected.rect != before.rect;
     if (state.rect != before.rect)
-        move();
+        ask_for_place(state.rect, is_behind);
+    if (is_behind)
+        shown.rect = expected.rect;
+    if (expected.state != before.state)
+        shown.state = expected.state;
     if (state.opacity != before.opacity)
         set_opacity();
     if (!is_managed())
@@ -183,13 +237,10 @@ void XTopWindow::update(const WsDisplayWindow& state, Window owner) {
     if (state.topmost != before.topmost)
         x.ask_manager(window, "_NET_WM_STATE",
                       {state.topmost, x.atom("_NET_WM_STATE_ABOVE"), None, FROM_APPLICATION});
-    if (state.minimized && !before.minimized)
-        XIconifyWindow(x.display, window, x.visual.screen);
-    if (!state.minimized && before.minimized)
-        XMapRaised(x.display, window);
 }
 
-// A window can't take the focus before it is on the screen.
+// A window can't take the focus before it is on the screen. Who types in another program isn't interrupted:
+// the task bar shows that the window waits.
 void XTopWindow::activate() {
     if (!is_managed())
         return;
@@ -197,6 +248,12 @@ void XTopWindow::activate() {
     x.next_focus = viewable ? None : window;
     if (!viewable)
         return;
+    if (x.user_is_elsewhere && x.manager_offers("_NET_WM_STATE_DEMANDS_ATTENTION")) {
+        constexpr unsigned long ADD = 1;
+        x.ask_manager(window, "_NET_WM_STATE",
+                      {ADD, x.atom("_NET_WM_STATE_DEMANDS_ATTENTION"), None, FROM_APPLICATION});
+        return;
+    }
     asked_for_focus = true;
     if (x.manager_offers("_NET_ACTIVE_WINDOW"))
         x.ask_manager(window, "_NET_ACTIVE_WINDOW", {FROM_APPLICATION, x.input_time});
@@ -240,18 +297,17 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
     switch (event.type) {
     case MapNotify:
         viewable = true;
-        note_place(layer);
+        if (shown.state == WsDisplayState::Minimized)
+            state_then = shown.state; // The manager may have brought it back at once.
+        note_change(layer);
         if (x.next_focus == window)
             activate();
         break;
     case UnmapNotify: viewable = false; break;
-    case ConfigureNotify:
-        if (viewable) // Until then a manager may still be placing its frame, and tells nothing of the end.
-            note_place(layer);
-        break;
+    case ConfigureNotify: note_change(layer); break;
     case PropertyNotify:
         if (event.xproperty.atom == x.atom("_NET_WM_STATE"))
-            note_state(layer);
+            note_change(layer);
         break;
     case ClientMessage:
         if (event.xclient.message_type == x.atom("WM_PROTOCOLS") &&
@@ -261,24 +317,43 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
     }
 }
 
-// The event's own numbers may count from a manager's frame, so the server is asked.
-void XTopWindow::note_place(WsDisplayEvents& layer) {
+WsDisplayState XTopWindow::state_on_desktop() {
+    const std::vector<unsigned long> states = x.numbers(window, "_NET_WM_STATE");
+    const auto has = [&](const char* state) {
+        return std::ranges::count(states, x.atom(state)) > 0;
+    };
+    if (has("_NET_WM_STATE_HIDDEN"))
+        return WsDisplayState::Minimized;
+    if (has("_NET_WM_STATE_FULLSCREEN"))
+        return WsDisplayState::FullScreen;
+    return has("_NET_WM_STATE_MAXIMIZED_VERT") && has("_NET_WM_STATE_MAXIMIZED_HORZ")
+               ? WsDisplayState::Maximized
+               : WsDisplayState::Normal;
+}
+
+// The event's own numbers may count from a manager's frame, so the server is asked. Some managers size the
+// window before they tell its new state, and some afterwards, so both are looked at each time.
+void XTopWindow::note_change(WsDisplayEvents& layer) {
     XWindowAttributes attributes;
     WsPoint corner;
     Window child;
-    if (!XGetWindowAttributes(x.display, window, &attributes) ||
+    if (!is_managed() || !XGetWindowAttributes(x.display, window, &attributes) ||
         !XTranslateCoordinates(x.display, window, x.root, 0, 0, &corner.x, &corner.y, &child))
         return;
-    const WsRect rect = WsRect::at(corner, {attributes.width, attributes.height});
-    if (std::exchange(actual, rect) == rect || is_echo(asked_of_desktop, rect) || !is_managed())
+    // On its way to the screen a manager may still be placing it, and tells nothing of the end.
+    const WsDisplayState state = state_on_desktop();
+    if (!viewable && state != WsDisplayState::Minimized)
         return;
-    expect_echo(told_to_layer, rect);
-    layer.window_moved(handle, rect);
-}
-
-void XTopWindow::note_state(WsDisplayEvents& layer) {
-    const bool now =
-        std::ranges::count(x.numbers(window, "_NET_WM_STATE"), x.atom("_NET_WM_STATE_HIDDEN")) > 0;
-    if (std::exchange(iconic, now) != now && now != shown.minimized)
-        layer.window_minimized(handle, now);
+    const WsRect rect = state != WsDisplayState::Minimized
+                            ? WsRect::at(corner, {attributes.width, attributes.height})
+                            : place_then;
+    const bool has_moved = std::exchange(place_then, rect) != rect && !is_echo(asked_of_desktop, rect);
+    const bool has_changed = std::exchange(state_then, state) != state && state != shown.state;
+    if (!has_moved && !has_changed)
+        return;
+    asked_of_desktop.clear(); // The layer will follow this report, and so must hear of the rest too.
+    shown.rect = rect;
+    if (has_changed)
+        shown.state = state;
+    layer.window_changed(handle, shown.state, rect);
 }

@@ -20,10 +20,14 @@ public:
 
     // Whether the window can become what the state asks; else it must be made anew.
     bool can_become(const WsDisplayWindow& state) const { return state.role == shown.role; }
-    void update(const WsDisplayWindow& state, Window owner);
+    void change(const WsDisplayWindow& before, const WsDisplayWindow& state, Window owner);
 
     void raise() { XRaiseWindow(x.display, window); }
     void activate();
+    void minimize() { XIconifyWindow(x.display, window, x.visual.screen); }
+    bool is_minimized_from(WsWindow owner) const {
+        return shown.state == WsDisplayState::Minimized && shown.owner == owner;
+    }
     bool awaits_focus() const { return asked_for_focus; } // The desktop hasn't answered yet.
     void note_focus() { asked_for_focus = false; }
     void set_icon(const WsSurface& icon);
@@ -38,24 +42,28 @@ private:
         return shown.role == WsDisplayRole::Main || shown.role == WsDisplayRole::Owned;
     }
     void introduce();
+    void set_type();
     void set_title();
     void set_limits();
     void set_opacity();
-    void move();
-    void note_place(WsDisplayEvents& layer);
-    void note_state(WsDisplayEvents& layer);
+
+    // Whether the manager finds the window's place in that state. Else the layer's own place stands for it.
+    bool is_arranged(WsDisplayState state);
+    void ask_for_state(WsDisplayState before);
+    void ask_for_place(const WsRect& wanted, bool is_reported);
+    WsDisplayState state_on_desktop();
+    void note_change(WsDisplayEvents& layer);
 
     XConnection& x;
-    WsDisplayWindow shown; // as the layer last said
     Window window;
     GC context;
     bool viewable = false;
-    bool iconic = false; // as the manager last said
     bool asked_for_focus = false;
 
-    // The layer and the desktop each hear late of the other's moves. An echo must not be taken for a new
+    // The layer and the desktop each hear late of the other's changes. An echo must not be taken for a new
     // wish, or the two would push the window to and fro.
-    WsRect actual;
+    WsDisplayWindow shown;     // as the layer has it, or will when it has heard all that was reported
+    WsDisplayState state_then; // This and the next are as the desktop last had them.
+    WsRect place_then;
     std::deque<WsRect> asked_of_desktop;
-    std::deque<WsRect> told_to_layer;
 };

@@ -95,11 +95,23 @@ WsRect rect_in_dots(const Record& window, const WsRect& rect) {
                       keeps_size ? before.size() : scale.to_dots(rect.size()));
 }
 
+WsDisplayState display_state(const Record& window) {
+    const bool is_full_screen = window.displayed && window.displayed->state == WsDisplayState::FullScreen;
+    switch (window.size_state) {
+    case WsSizeState::Minimized: return WsDisplayState::Minimized;
+    case WsSizeState::Maximized:
+        return is_full_screen || window.covers_screen_when_maximized() ? WsDisplayState::FullScreen
+                                                                       : WsDisplayState::Maximized;
+    default: return WsDisplayState::Normal;
+    }
+}
+
 WsDisplayWindow state_of(const Record& window) {
     const bool minimized = window.size_state == WsSizeState::Minimized;
     const WsRect rect = minimized && window.displayed
                             ? window.displayed->rect
                             : rect_in_dots(window, minimized ? window.normal_rect : window.rect);
+    const bool normal = window.size_state == WsSizeState::Normal;
     const bool sizable = window.has(WS_THICKFRAME) && !window.limits.max_track_size.empty();
     return {rect,
             window.title,
@@ -109,7 +121,9 @@ WsDisplayWindow state_of(const Record& window) {
             sizable ? screen().scale.to_dots(window.limits.max_track_size) : rect.size(),
             window.has_ex(WS_EX_LAYERED) ? window.opacity : WS_OPAQUE,
             window.has_ex(WS_EX_TOPMOST),
-            minimized};
+            window.has_caption() && window.has(WS_MINIMIZEBOX),
+            display_state(window),
+            normal ? rect : rect_in_dots(window, window.normal_rect)};
 }
 
 // Gives whether all must be painted anew, because other dots show the same pixels.
@@ -138,7 +152,7 @@ bool fit_surface(Record& window, WsSize size) {
 void refit(WsWindow window) {
     const WsMinMax limits = ws_min_max(window);
     const WsRect rect = ws_with(window, [&](const Record& record) {
-        if (!record.displayed || record.displayed->minimized)
+        if (!record.displayed || record.displayed->state == WsDisplayState::Minimized)
             return WsRect{};
         if (record.size_state == WsSizeState::Maximized)
             return WsRect::at(limits.max_position, limits.max_size);
@@ -241,9 +255,9 @@ void ws_tell_display(Record& window) {
         ws_expose(window);
     if (window.displayed == state)
         return;
+    if (const std::optional<WsDisplayWindow> before = std::exchange(window.displayed, state))
+        return ws_display()->change(window.handle, *before, state);
     ws_display()->show(window.handle, state);
-    if (std::exchange(window.displayed, state))
-        return;
     warn_once_if_unseen();
     screen().order.push_back(window.handle);
     ws_tell_display_order();
@@ -257,8 +271,15 @@ void ws_fit_picture(Record& window) {
         ws_expose(window);
 }
 
-// A display can only raise. The lowest windows stay as long as they are in order, and the rest are raised.
-void ws_tell_display_order() {
+// A display can only raise. The lowest windows stay as long as they are in order, and the rest are raised. A
+// window manager would take more than that for a wish to have the window active, so it isn't asked for what
+// it has done, nor for what it does by itself.
+void ws_tell_display_order(WsWindow raised, bool desktop_knows) {
+    const bool arranges = ws_display() && ws_display()->arranges_windows();
+    const auto must_be_raised = [=](const Record& window) {
+        return !arranges || (!desktop_knows &&
+                             (window.handle == raised || !(window.owner || window.has_ex(WS_EX_TOPMOST))));
+    };
     const std::vector<WsWindow> before = std::exchange(screen().order, {});
     auto next = before.begin();
     const std::vector<Record*>& all = ws_shared().top_levels;
@@ -266,7 +287,7 @@ void ws_tell_display_order() {
         if (!(*each)->displayed)
             continue;
         next = std::find(next, before.end(), (*each)->handle);
-        if (next == before.end())
+        if (next == before.end() && must_be_raised(**each))
             ws_display()->raise((*each)->handle);
         screen().order.push_back((*each)->handle);
     }

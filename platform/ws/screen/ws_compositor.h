@@ -15,7 +15,7 @@ bool ws_is_seen();
 WsScale ws_display_scale();                   // what makes pixels of its dots, and dots of pixels
 void ws_tell_display(WsWindowRecord& window); // of whatever has changed; nothing for a child
 void ws_fit_picture(WsWindowRecord& window);  // The desktop may show more or fewer dots of the same pixels.
-void ws_tell_display_order();
+void ws_tell_display_order(WsWindow raised = 0, bool desktop_knows = false);
 void ws_tell_display_icon(const WsWindowRecord& window);
 void ws_note_lost_display(); // From now on there is no user.
 

@@ -20,9 +20,11 @@ enum class WsDisplayRole {
     Overlay, // The same, and the mouse goes through it: what is being dragged.
 };
 
+enum class WsDisplayState { Normal, Minimized, Maximized, FullScreen };
+
 // All that a display knows of a window that is shown.
 struct WsDisplayWindow {
-    WsRect rect;
+    WsRect rect; // For a minimised window it is the one to which that comes back.
     std::u16string title;
     WsDisplayRole role = WsDisplayRole::Main;
     WsWindow owner = 0;
@@ -30,7 +32,9 @@ struct WsDisplayWindow {
     WsSize max_size = {};
     uint8_t opacity = WS_OPAQUE;
     bool topmost = false;
-    bool minimized = false; // `rect` is then the one to which the window will come back.
+    bool has_minimize_button = false;
+    WsDisplayState state = WsDisplayState::Normal;
+    WsRect normal_rect = {}; // to which a maximised or full-screen window is restored
 
     bool operator==(const WsDisplayWindow&) const = default;
 };
@@ -50,8 +54,14 @@ public:
     virtual std::vector<WsRect> work_areas() = 0; // what the desktop's own bars leave free of each monitor
     virtual bool can_minimize() = 0; // Without a window manager nothing would bring a window back.
 
-    // The first call for a window shows it above the others, and later ones tell what has changed.
+    // Whether a window manager finds the place of maximised windows, and keeps owned windows above their
+    // owners and topmost ones above all. Else the layer does.
+    virtual bool arranges_windows() = 0;
+
+    // Shows a window above the others.
     virtual void show(WsWindow window, const WsDisplayWindow& state) = 0;
+    // `before` has what the layer has last said or heard of the window: only what differs is a wish.
+    virtual void change(WsWindow window, const WsDisplayWindow& before, const WsDisplayWindow& state) = 0;
     virtual void hide(WsWindow window) = 0; // The display forgets it.
     virtual void raise(WsWindow window) = 0;
     virtual void activate(WsWindow window) = 0; // It is to get the keys.
@@ -118,9 +128,9 @@ public:
     // The desktop has given the keys to this window, or with 0 to another program.
     virtual void focus_changed(WsWindow window) = 0;
 
-    // The desktop or the user has done this; what the layer itself asked for need not be reported.
-    virtual void window_moved(WsWindow window, const WsRect& rect) = 0;
-    virtual void window_minimized(WsWindow window, bool minimized) = 0;
+    // The desktop or the user has done this; what the layer itself asked for need not be reported. The
+    // members are those of WsDisplayWindow.
+    virtual void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect) = 0;
     virtual void close_requested(WsWindow window) = 0;
 
     // A monitor has come, gone or been turned, or the desktop's own bars take another place.

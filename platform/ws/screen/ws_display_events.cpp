@@ -196,28 +196,25 @@ public:
         });
     }
 
-    void window_moved(WsWindow window, const WsRect& rect) override {
+    void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect) override {
         const auto lock = ws_lock();
         run_in_thread_of(window, [=] {
             // The display is not to be told what it has said itself: the window may have moved on since.
             const WsRect place = ws_with(window, [&](WsWindowRecord& record) {
-                if (!record.displayed || record.displayed->minimized)
+                if (!record.displayed)
                     return WsRect{};
                 record.displayed->rect = rect;
+                record.displayed->state = state;
                 return ws_display_scale().from_dots(rect);
             });
             if (place.empty())
                 return;
-            ws_move_window(window, place);
+            ws_follow_desktop(window,
+                              state == WsDisplayState::Minimized ? WsSizeState::Minimized
+                              : state == WsDisplayState::Normal  ? WsSizeState::Normal
+                                                                 : WsSizeState::Maximized,
+                              place);
             ws_with(window, ws_fit_picture);
-        });
-    }
-
-    void window_minimized(WsWindow window, bool minimized) override {
-        const auto lock = ws_lock();
-        run_in_thread_of(window, [=] {
-            if (ws_is_visible(window) && ws_is_minimized(window) != minimized)
-                ws_show_window(window, minimized ? SW_MINIMIZE : SW_RESTORE);
         });
     }
 

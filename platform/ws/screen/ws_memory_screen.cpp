@@ -13,7 +13,8 @@ WsSurface WsMemoryScreen::compose(const WsRect& part) const {
 // As on a desktop, owned windows go with their minimised owner.
 bool WsMemoryScreen::is_put_away(WsWindow window) const {
     const auto found = std::ranges::find(shown_, window, &Shown::window);
-    return found != shown_.end() && (found->state.minimized || is_put_away(found->state.owner));
+    return found != shown_.end() &&
+           (found->state.state == WsDisplayState::Minimized || is_put_away(found->state.owner));
 }
 
 std::vector<WsRect> WsMemoryScreen::work_areas() {
@@ -24,11 +25,9 @@ std::vector<WsRect> WsMemoryScreen::work_areas() {
     return areas;
 }
 
-void WsMemoryScreen::show(WsWindow window, const WsDisplayWindow& state) {
+void WsMemoryScreen::change(WsWindow window, const WsDisplayWindow&, const WsDisplayWindow& state) {
     if (const auto found = std::ranges::find(shown_, window, &Shown::window); found != shown_.end())
         found->state = state;
-    else
-        shown_.push_back({window, state});
 }
 
 void WsMemoryScreen::hide(WsWindow window) {

@@ -19,8 +19,10 @@ public:
     WsSize screen_size() override { return scale_.to_dots(size_); }
     std::vector<WsRect> work_areas() override;
     bool can_minimize() override { return true; }
+    bool arranges_windows() override { return false; }
 
-    void show(WsWindow window, const WsDisplayWindow& state) override;
+    void show(WsWindow window, const WsDisplayWindow& state) override { shown_.push_back({window, state}); }
+    void change(WsWindow window, const WsDisplayWindow& before, const WsDisplayWindow& state) override;
     void hide(WsWindow window) override;
     void raise(WsWindow window) override;
     void present(WsWindow window, const WsSurface& picture, const WsRect& part) override;
