@@ -22,6 +22,7 @@ end type
 type prototypes
 function long StartServer (string driver, string location, string name, string options, string trace, &
     ulong idle_ms) library "kxvm126.dll" alias for "DKXStartServer"
+function long raise (long signal) library "libc.so.6" alias for "raise"
 end prototypes
 global app app
 on app.create
@@ -416,16 +417,24 @@ TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
     }
 }
 
+// A window that polls so has lost no work when the user leaves.
+TEST_F(Application, CallsThatGoOnPostingThemselvesDontSpoilTheEndOfTheSession) {
+    build("OpenWithParm(w_busy, 'post'); post end_session()", "return",
+          "public subroutine end_session (); constant long SIGTERM = 15\nraise(SIGTERM)\nend subroutine\n");
+    EXPECT_EQ(run(), 0);
+    EXPECT_EQ(told.find("posted calls"), std::string::npos) << told;
+}
+
 // The last portion opens a window, whose timer has to tick although another call goes on posting itself, or
-// the portion itself waits for the end.
+// the portion itself waits for the end. A few portions are done while the loop of the last window ends.
 TEST_F(Application, WorkInPortionsOutlivesTheLastWindow) {
     const std::string portions = "public subroutine work (long left); if left > 0 then post work(left - 1)\n"
                                  "if left > 0 then return\nstory = 'done '\n"
                                  "OpenWithParm(w_busy, 'post')\n";
     for (const std::string end : {"", "do while IsValid(w_busy); Yield(); loop\n"}) {
-        for (const std::string open : {"OpenWithParm(w_step, 3); ", ""}) {
-            build(open + "post work(20000)", "if story = 'done post ' then leave(3)",
-                  portions + end + "end subroutine\n");
+        for (const std::string open : {"OpenWithParm(w_step, 3); post work(20000)",
+                                       "OpenWithParm(w_step, 3); post work(1)", "post work(20000)"}) {
+            build(open, "if story = 'done post ' then leave(3)", portions + end + "end subroutine\n");
             EXPECT_EQ(run(), 3) << open << end << told;
         }
     }

@@ -70,7 +70,7 @@ private:
     Clock::time_point end_of_turn_;
     size_t owed_ = 0;                     // requests that come before the next message
     std::optional<size_t> last_requests_; // that waited when the loop was told to end
-    Clock::time_point end_of_followers_;  // for those that came since
+    std::optional<OB_PATIENCE> patience_; // with those that came since
 };
 
 int32_t Dispatcher::execute(OB_REQUEST& request) {
@@ -160,14 +160,15 @@ int32_t Dispatcher::step(bool pumps) {
 bool Dispatcher::may_serve_another() {
     if (!exit)
         return true;
-    if (!last_requests_) {
+    if (!last_requests_)
         last_requests_ = queue->requestCount();
-        end_of_followers_ = Clock::now() + LONGEST_TURN;
+    if (*last_requests_) {
+        --*last_requests_;
+        return true;
     }
-    if (!*last_requests_)
-        return Clock::now() < end_of_followers_;
-    --*last_requests_;
-    return true;
+    if (!patience_)
+        patience_.emplace(LONGEST_TURN);
+    return !patience_->is_over();
 }
 
 int32_t Dispatcher::executeOneRequest(bool pumps) {

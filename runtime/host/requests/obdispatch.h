@@ -5,8 +5,32 @@
 #pragma once
 
 #include "host/requests/obqueue.h"
+#include "os/os_clock.h"
+
+#include <chrono>
 
 constexpr int32_t OB_NOTHING_DISPATCHED = 0x00040C73; // a success
+
+// Who waits for calls that post others begins one of these. A call that goes on posting itself would keep him
+// for ever. What counts is the work that is done, since on a busy machine the clock runs ahead of it; where
+// the calls themselves wait, they get four times as long by the clock.
+class OB_PATIENCE {
+public:
+    explicit OB_PATIENCE(std::chrono::milliseconds longest)
+        : most_work_(longest.count() * os_clock_frequency(OsClock::Thread) / 1000),
+          end_(Clock::now() + 4 * longest) {}
+
+    bool is_over() const {
+        return Clock::now() >= end_ || os_clock_read(OsClock::Thread) - work_before_ >= most_work_;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    const uint64_t most_work_;
+    const uint64_t work_before_ = os_clock_read(OsClock::Thread);
+    const Clock::time_point end_;
+};
 
 // What a loop does with window messages, in turn with its requests. A host installs one for as long as it
 // runs the loop.

@@ -29,7 +29,6 @@
 #include "os/os_thread.h"
 #include "ws/ws_screen.h"
 
-#include <algorithm>
 #include <cstdio>
 
 namespace {
@@ -173,23 +172,27 @@ void FN_AppRelease(COB_THIS* ctx) {
 
 // --- Message loops -----------------------------------------------------------------------------------------
 
-// It gives the code of the WM_QUIT that has ended the loop, if one has.
-static std::optional<int32_t> run_message_loop(COB_THIS* ctx) {
+struct LoopEnd {
+    std::optional<int32_t> quit_code; // of the WM_QUIT that has ended the loop, if one has
+    bool lost_last_window = false;    // What was posted may have opened another one since.
+};
+
+static LoopEnd run_message_loop(COB_THIS* ctx) {
     FN_TASKINFO& task = *ctx->taskinfo;
     const uint32_t outer_exits = std::exchange(task.pending_exits, 0);
     task.exit_loop = false;
     ++task.loop_nesting;
-    std::optional<int32_t> quit_code;
+    LoopEnd end;
     {
         RT_StandardDispatchHandler pump(ctx);
         ob_run_dispatch_loop(ctx, 0, 0);
-        quit_code = pump.quit_code();
+        end = {pump.quit_code(), pump.has_lost_last_window()};
     }
     --task.loop_nesting;
     task.pending_exits += outer_exits;
     if (task.pending_exits || task.exit_loop)
         ws_post(0, WM_NULL); // this loop may have taken the message that was to wake the next one
-    return quit_code;
+    return end;
 }
 
 uint32_t FN_AppMessageLoop(COB_THIS* ctx) {
@@ -198,22 +201,25 @@ uint32_t FN_AppMessageLoop(COB_THIS* ctx) {
 }
 
 void FN_AppModalLoop(COB_THIS* ctx) {
-    if (const std::optional<int32_t> quit_code = run_message_loop(ctx))
+    if (const std::optional<int32_t> quit_code = run_message_loop(ctx).quit_code)
         ws_post_quit(*quit_code);
 }
 
-// The user's session doesn't wait long for its applications.
+// The user's session doesn't wait long for its applications, whose windows may be open still. There the exit
+// code says only what the scripts have left in it: an event that posts itself for ever is no lost work.
 bool FN_AppRunPosted(COB_THIS* ctx, std::optional<std::chrono::milliseconds> longest) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds AT_SESSION_END{2000};
+    constexpr std::chrono::milliseconds LONGEST_AT_SESSION_END{500};
+    const OB_PATIENCE at_session_end(LONGEST_AT_SESSION_END);
     const RT_StandardDispatchHandler pump(ctx); // for scripts that open a window and yield
     const Clock::time_point start = Clock::now();
     if (ctx->request_queue)
         kx_log(ctx, OB_LOG_REQUESTS, u"Queue(%08X) FN_AppRunPosted: \n", ctx->request_queue->logId());
     const bool had_windows = FN_ActObjCountWindows(ctx);
     for (uint32_t more = 1; more && (had_windows || !FN_ActObjCountWindows(ctx));) {
-        const auto limit = longest && ws_session_has_ended() ? std::min(*longest, AT_SESSION_END) : longest;
-        if (limit && Clock::now() - start > *limit) {
+        if (longest && ws_session_has_ended() && at_session_end.is_over())
+            return true;
+        if (longest && Clock::now() - start > *longest) {
             std::fputs("The application has ended before all posted calls were done.\n", stderr);
             return false;
         }
@@ -228,10 +234,11 @@ bool FN_AppServe(COB_THIS* ctx, std::chrono::milliseconds last_work) {
     if (!FN_ActObjCountWindows(ctx))
         FN_AppRunPosted(ctx);
     while (FN_ActObjCountWindows(ctx)) {
-        FN_AppMessageLoop(ctx);
-        if (FN_ActObjCountWindows(ctx) || ctx->taskinfo->restart)
+        const LoopEnd end = run_message_loop(ctx);
+        const bool has_windows = FN_ActObjCountWindows(ctx);
+        if (ctx->taskinfo->restart || (has_windows && (end.quit_code || !end.lost_last_window)))
             return true;
-        if (!FN_AppRunPosted(ctx, last_work))
+        if (!has_windows && !FN_AppRunPosted(ctx, last_work))
             return false;
     }
     return true;

@@ -7,14 +7,12 @@
 #include "host/run/fnidle.h"
 #include "numbers/errors.h"
 #include "ole/fnolewindow.h"
-#include "os/os_clock.h"
 #include "shr/files/shr_profile.h"
 #include "ws/ws_input.h"
 #include "ws/ws_mdi.h"
 #include "ws/ws_menu.h"
 
 #include <algorithm>
-#include <chrono>
 
 namespace {
 
@@ -93,6 +91,7 @@ bool RT_StandardDispatchHandler::takeExit() {
         return true;
     }
     task->exit_loop = task->exit_loop && !FN_ActObjCountWindows(session_);
+    has_lost_last_window_ |= task->exit_loop;
     return task->exit_loop;
 }
 
@@ -108,8 +107,6 @@ public:
             ++task_->yields;
         if (ctx->request_queue && depth() < DEEPEST)
             waiting_ = ctx->request_queue->requestCount();
-        if (depth() == 1)
-            end_of_followers_ = Clock::now() + LONGEST_YIELD;
     }
     ~YieldLevel() {
         if (task_)
@@ -118,12 +115,14 @@ public:
     YieldLevel(const YieldLevel&) = delete;
     YieldLevel& operator=(const YieldLevel&) = delete;
 
-    // The requests that waited when the Yield began have their turn, and then what they have posted. But a
-    // call that posts itself for ever mustn't keep the script that yields, nor fill the stack if it yields
-    // too. What counts is the work that is done, since on a busy machine the clock runs ahead of it.
-    bool serves_another() const {
-        return waiting_ || (Clock::now() < end_of_followers_ &&
-                            os_clock_read(OsClock::Thread) - work_before_ < MOST_WORK);
+    // The requests that waited when the Yield began have their turn, and then what they have posted. That is
+    // left to the outermost Yield, or a call that posts itself and yields would fill the stack.
+    bool serves_another() {
+        if (waiting_ || depth() > 1)
+            return waiting_;
+        if (!patience_)
+            patience_.emplace(LONGEST_YIELD);
+        return !patience_->is_over();
     }
     void note_served() { waiting_ -= waiting_ > 0; }
 
@@ -140,19 +139,15 @@ public:
     }
 
 private:
-    using Clock = std::chrono::steady_clock;
-
     static constexpr uint32_t DEEPEST = 16;
-    static constexpr uint64_t MOST_WORK = os_clock_frequency(OsClock::Thread) / 2; // half a second
-    static constexpr std::chrono::seconds LONGEST_YIELD{2};                        // where calls wait
+    static constexpr std::chrono::milliseconds LONGEST_YIELD{500};
 
     uint32_t depth() const { return task_ ? task_->yields : 1; }
 
     std::vector<std::pair<WsWindow, uintptr_t>> ticked_;
     FN_TASKINFO* const task_;
     size_t waiting_ = 0;
-    const uint64_t work_before_ = os_clock_read(OsClock::Thread);
-    Clock::time_point end_of_followers_;
+    std::optional<OB_PATIENCE> patience_;
 };
 
 // False when there was none to take, or when the thread is to quit: its loops must hear of that too.

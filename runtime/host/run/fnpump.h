@@ -24,9 +24,11 @@ public:
     void idle() override {}
 
     std::optional<int32_t> quit_code() const { return quit_code_; } // once a WM_QUIT has ended the loop
+    bool has_lost_last_window() const { return has_lost_last_window_; }
 
 private:
     OB_DISPATCH_HANDLER* outer_;
     const bool polls_;
     std::optional<int32_t> quit_code_;
+    bool has_lost_last_window_ = false;
 };

@@ -5,6 +5,7 @@
 #include "engine/loop/rtenvir.h"
 #include "groups/loading/obloader.h"
 #include "groups/storage/obexeinfo.h"
+#include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
 #include "host/requests/obdispatch.h"
 #include "host/requests/obshared.h"
@@ -93,7 +94,8 @@ int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, std::chro
         FN_AppOpen(ctx, application_class);
         has_finished = FN_AppServe(ctx, last_work);
     } while (ctx->taskinfo->restart);
-    has_finished = has_finished && FN_AppRunPosted(ctx, last_work);
+    if (FN_ActObjCountWindows(ctx)) // The user's session has ended.
+        has_finished = FN_AppRunPosted(ctx, last_work);
     session_end.leave();
     const int32_t exit_code = FN_AppClose(ctx, 1);
     FN_DestroyAllWindows(ctx);

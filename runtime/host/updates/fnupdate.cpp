@@ -111,10 +111,18 @@ void FN_FieldUpdateBringToTop(FN_CTLDATA& ctl) {
     FN_CtlRank(ctl, ctl.bringToTop ? WS_TO_TOP : WS_TO_BOTTOM);
 }
 
+// As with windows, the descriptor of a user object keeps the largest size that was declared or assigned,
+// since that is how far it scrolls.
 void FN_FieldUpdatePosition(FN_CTLDATA& ctl) {
+    const WsSize before = ctl.rect().size();
     FN_FieldGetPosition(ctl, ctl.is(classes::mdiclient) ? fields::mdiclient::x : Control::x);
-    const bool resizes = ws_window_rect(ctl.hwnd).size() != ctl.rect().size();
-    ws_move_window(ctl.hwnd, ctl.rect());
+    const WsRect wanted = ctl.rect();
+    if (ctl.is(classes::userobject)) {
+        ctl.width = std::max(ctl.width, before.width);
+        ctl.height = std::max(ctl.height, before.height);
+    }
+    const bool resizes = ws_window_rect(ctl.hwnd).size() != wanted.size();
+    ws_move_window(ctl.hwnd, wanted);
     if (resizes && ctl.alive())
         fit_contents(ctl);
     if (ctl.is(classes::userobject) && FN_IsTransparent(ctl.backColor))

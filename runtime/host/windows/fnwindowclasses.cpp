@@ -83,28 +83,25 @@ void update_visible(FN_CTLDATA& ctl) {
 // A window that can't take the new value tells the fields what it has instead. The descriptor keeps the
 // largest size that was declared or assigned, since that is how far the window scrolls.
 void FN_FieldUpdateWindowGeometry(FN_CTLDATA& ctl, uint32_t field) {
-    const FN_FIELDS in = ctl.fields();
     const bool moves = field == Window::x || field == Window::y;
-    if (ws_is_minimized(ctl.hwnd)) {
-        const WsSize size = ws_normal_rect(ctl.hwnd).size();
-        if (!moves)
-            return FN_CtlStorePixels(ctl, Window::width, size.width, size.height);
-        const WsPoint place = {fn_pixels_across(in.integer(Window::x)),
-                               fn_pixels_down(in.integer(Window::y))};
-        ws_set_normal_rect(ctl.hwnd, WsRect::at(place, size));
-        return;
-    }
     if (ws_is_maximized(ctl.hwnd))
         return moves ? FN_CtlStorePosition(ctl, Window::x) : FN_CtlStoreSize(ctl, Window::width);
 
-    const WsRect now = ws_rect_in_parent(ctl.hwnd);
+    const bool minimized = ws_is_minimized(ctl.hwnd);
+    const WsRect now = minimized ? ws_normal_rect(ctl.hwnd) : ws_rect_in_parent(ctl.hwnd);
+    if (minimized && !moves)
+        return FN_CtlStorePixels(ctl, Window::width, now.width(), now.height());
     const auto pixels = [&](uint32_t which, int32_t (*pixels_of)(int32_t), int32_t live) {
-        return which == field ? pixels_of(in.integer(field)) : live;
+        return which == field ? pixels_of(ctl.fields().integer(field)) : live;
     };
     const WsRect wanted = WsRect::at(
         {pixels(Window::x, fn_pixels_across, now.left), pixels(Window::y, fn_pixels_down, now.top)},
         {pixels(Window::width, fn_pixels_across, now.width()),
          pixels(Window::height, fn_pixels_down, now.height())});
+    if (minimized) {
+        ws_set_normal_rect(ctl.hwnd, wanted);
+        return;
+    }
     ctl.width = std::max(ctl.width, wanted.width());
     ctl.height = std::max(ctl.height, wanted.height());
     if (wanted != now)
