@@ -118,12 +118,13 @@ TEST(Pictures, OfManyPixelsAreSmallerForTheScreenUntilTheyAreDrawnLarge) {
     WsSurface photograph({2600, 100}, ws_pixel(RED));
     photograph.fill({0, 0, 1, 100}, ws_pixel(ws_rgb(0, 0, 255)));
     const std::string bytes = ws_encode_png(photograph);
-    const auto picture = WsPicture::for_screen(ws_bytes_of(bytes));
+    auto picture = WsPicture::for_screen(ws_bytes_of(bytes), {260, 10});
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->own_size(), photograph.size());
     EXPECT_EQ(picture->image().size(), (WsSize{1300, 50}));
-    EXPECT_TRUE(picture->image().redrawn({260, 10}).empty());
-    EXPECT_EQ(picture->image().redrawn(photograph.size()), photograph);
+    picture->set_size({1301, 50});
+    EXPECT_EQ(picture->image(), photograph);
+    EXPECT_EQ(WsPicture::for_screen(ws_bytes_of(bytes), {})->image(), photograph);
     EXPECT_EQ(load(bytes)->image(), photograph);
 }
 

@@ -95,6 +95,8 @@ TEST_F(Windows, BelongToOneOfSeveralMonitors) {
     EXPECT_EQ(ws_window_rect(owner), left);
     EXPECT_EQ(ws_window_rect(owned), right.centered({200, 100}).moved_into(left));
     EXPECT_EQ(ws_window_rect(across), (WsRect{500, 200, 800, 300}));
+    ws_show_window(owner, SW_RESTORE);
+    EXPECT_EQ(ws_window_rect(owner), WsRect::at({300, 300}, {300, 200}));
 }
 
 TEST_F(Windows, OnlyAKiosksWindowCoversTheDesktopsBar) {

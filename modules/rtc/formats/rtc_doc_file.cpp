@@ -281,7 +281,7 @@ void DocFile::find_bands() {
 // Each shape has a place in the text, and each box its own part of a text that lies behind the others.
 void DocFile::find_shapes() {
     constexpr size_t SHAPE_SIZE = 26, SIDES = 4, FLAGS_OF_SHAPE = 20; // where a shape lies, in twips
-    constexpr uint16_t SURFACE = 0x41E0, BEHIND_TEXT = 0x4060; // Text that flows round it has no other side.
+    constexpr uint16_t LAYER = 0x41E0, BEHIND_TEXT = 0x4060; // Text doesn't flow round what lies behind it.
     constexpr size_t BOX_SIZE = 22, SHAPE_OF_BOX = 14;
     const std::map<uint32_t, std::vector<DrawnShape>> placed = placed_shapes(part(DRAWINGS));
     const auto start_of = [&](size_t length_entry) {
@@ -309,7 +309,7 @@ void DocFile::find_shapes() {
             };
             const auto members = placed.find(number(item, 0, sizeof(uint32_t)));
             if (members == placed.end() ||
-                (number(item, FLAGS_OF_SHAPE, sizeof(uint16_t)) & SURFACE) == BEHIND_TEXT)
+                (number(item, FLAGS_OF_SHAPE, sizeof(uint16_t)) & LAYER) == BEHIND_TEXT)
                 continue;
             const bool is_group = members->second.size() > 1; // Then the sides are those of all together.
             const WsSize size = is_group ? WsSize{} : WsRect{side(0), side(1), side(2), side(3)}.size();

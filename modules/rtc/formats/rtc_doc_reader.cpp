@@ -1,5 +1,5 @@
 // A table becomes lines with tabs, and a field that isn't an input field the text that it last showed.
-// Drawings and embedded objects are left out.
+// Of drawings only the text boxes and images are taken, and embedded objects are left out.
 #include "rtc/formats/rtc_doc_file.h"
 #include "rtc/formats/rtc_formats.h"
 

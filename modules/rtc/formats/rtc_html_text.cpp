@@ -13,18 +13,17 @@ namespace {
 
 constexpr uint32_t EUC_JP = 51932;
 
-// Programs use the names of some encodings for a code page that has more letters.
+// Programs use the names of some encodings for a code page that has more letters. A page whose head can be
+// read byte by byte isn't UTF-16, whatever it says. The names have '-' for each '_'.
 constexpr std::pair<std::string_view, uint32_t> PAGE_ENCODINGS[] = {
-    {"shift_jis", 932},     {"shift-jis", 932},      {"sjis", 932},
-    {"x-sjis", 932},        {"windows-31j", 932},    {"ms_kanji", 932},
-    {"euc-jp", EUC_JP},     {"x-euc-jp", EUC_JP},    {"gb2312", 54936},
-    {"gb_2312-80", 54936},  {"gbk", 54936},          {"x-gbk", 54936},
-    {"gb18030", 54936},     {"big5", 950},           {"big5-hkscs", 951},
-    {"euc-kr", 949},        {"ks_c_5601-1987", 949}, {"ksc5601", 949},
-    {"us-ascii", 1252},     {"ascii", 1252},         {"latin1", 1252},
-    {"iso-8859-1", 1252},   {"iso8859-1", 1252},     {"iso-8859-9", 1254},
-    {"iso-8859-11", 874},   {"tis-620", 874},        {"koi8-r", 20866},
-    {"koi8-u", 21866},      {"macintosh", 10000},    {"x-mac-cyrillic", 10007},
+    {"utf-8", SHR_UTF8},    {"utf8", SHR_UTF8},   {"utf-16", SHR_UTF8},    {"shift-jis", 932},
+    {"sjis", 932},          {"x-sjis", 932},      {"windows-31j", 932},    {"ms-kanji", 932},
+    {"euc-jp", EUC_JP},     {"x-euc-jp", EUC_JP}, {"gb2312", 54936},       {"gb-2312-80", 54936},
+    {"gbk", 54936},         {"x-gbk", 54936},     {"gb18030", 54936},      {"big5", 950},
+    {"big5-hkscs", 951},    {"euc-kr", 949},      {"ks-c-5601-1987", 949}, {"ksc5601", 949},
+    {"us-ascii", 1252},     {"ascii", 1252},      {"latin1", 1252},        {"iso-8859-1", 1252},
+    {"iso8859-1", 1252},    {"iso-8859-9", 1254}, {"iso-8859-11", 874},    {"tis-620", 874},
+    {"koi8-r", 20866},      {"koi8-u", 21866},    {"macintosh", 10000},    {"x-mac-cyrillic", 10007},
     {"iso-8859-8-i", 28598}};
 
 // Others have a number of their own behind these.
@@ -32,7 +31,9 @@ constexpr std::pair<std::string_view, uint32_t> NUMBERED[] = {
     {"windows-", 0}, {"cp", 0}, {"x-cp", 0}, {"ibm", 0}, {"iso-8859-", 28590}, {"iso8859-", 28590}};
 
 // Nothing comes of a name that nobody knows.
-std::optional<uint32_t> code_page_of(std::string_view name) {
+std::optional<uint32_t> code_page_of(std::string told) {
+    std::ranges::replace(told, '_', '-');
+    const std::string_view name = told;
     const auto known = std::ranges::find(PAGE_ENCODINGS, name, &std::pair<std::string_view, uint32_t>::first);
     if (known != std::end(PAGE_ENCODINGS))
         return known->second;
@@ -75,7 +76,7 @@ std::optional<uint32_t> told_code_page(std::string_view bytes) {
                                                : tag.starts_with("<?xml") ? value_in(tag, "encoding")
                                                                           : std::string_view();
                  !name.empty())
-            return code_page_of(name);
+            return code_page_of(std::string(name));
     }
     return std::nullopt;
 }

@@ -46,10 +46,10 @@ WsRect minimized_rect(const Record& window) {
     }
 }
 
-// Gives the rectangle that belongs to the new state.
+// Gives the rectangle that belongs to the new state. The monitor on which the window was can have gone.
 WsRect enter_state(WsWindow window, WsSizeState state) {
     const WsMinMax limits = state == Maximized ? ws_min_max(window) : WsMinMax{};
-    return ws_with(window, [&](Record& record) {
+    const WsRect place = ws_with(window, [&](Record& record) {
         record.restores_to_maximized = state == Minimized && record.size_state == Maximized;
         record.size_state = state;
         record.style &= ~(WS_MINIMIZE | WS_MAXIMIZE);
@@ -58,6 +58,10 @@ WsRect enter_state(WsWindow window, WsSizeState state) {
         record.style |= state == Minimized ? WS_MINIMIZE : WS_MAXIMIZE;
         return state == Minimized ? minimized_rect(record) : WsRect::at(limits.max_position, limits.max_size);
     });
+    if (state != Normal || ws_style(window) & WS_CHILD)
+        return place;
+    const WsRect area = ws_work_area_at(place);
+    return area.intersects(place) ? place : place.moved_into(area);
 }
 
 bool can_be_minimized(const Record& window) {

@@ -12,7 +12,7 @@
 struct XFacts {
     WsScale scale;
     WsSize screen;
-    std::vector<WsRect> work_areas;
+    std::vector<WsRect> work_areas = {WsRect()}; // There is always one.
     bool has_manager = false;
     bool manager_drags = false;
     bool manager_arranges = false;

@@ -79,14 +79,11 @@ WsSurface restyled(WsSurface image, const WsImageStyle& style) {
     return image;
 }
 
-// What takes the place of an image where a pixel is several dots, or where it would be stretched; nothing if
-// it can't be drawn anew.
+// What takes the place of an image where a pixel is several dots; nothing if it can't be drawn anew.
 WsSurface image_in_dots(WsDc dc, const WsRect& rect, const WsSurface& image) {
     const auto size = [&] {
         const WsCanvas canvas(dc);
-        const bool suffices = canvas && canvas.surface().scale().is_one() &&
-                              rect.width() <= image.size().width && rect.height() <= image.size().height;
-        return !canvas || suffices ? WsSize() : canvas.dots(rect).size();
+        return !canvas || canvas.surface().scale().is_one() ? WsSize() : canvas.dots(rect).size();
     }();
     return size.empty() ? WsSurface() : image.redrawn(size);
 }

@@ -8,7 +8,7 @@
 #include "ws/draw/readers/ws_readers.h"
 #include "ws/draw/ws_canvas.h"
 #include "ws/draw/ws_icon.h"
-#include "ws/draw/ws_redrawing.h"
+#include "ws/ws_screen.h"
 
 namespace {
 
@@ -53,20 +53,17 @@ std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes) {
     return from_surface(ws_read_bitmap_file(bytes));
 }
 
-std::optional<WsPicture> WsPicture::for_screen(std::span<const uint8_t> bytes) {
-    std::vector<WsFrame> all = ws_read_compressed_picture(bytes, ws_screen_dots());
-    if (all.empty())
-        return from_bytes(bytes);
-    if (WsFrame& photograph = all.front(); !photograph.own_size.empty()) {
-        const auto draw = [file = std::vector(bytes.begin(), bytes.end()),
-                           present = photograph.image.size()](WsSize size) {
-            const bool suffices = size.width <= present.width && size.height <= present.height;
-            const std::optional<WsPicture> whole = suffices ? std::nullopt : from_bytes(file);
-            return whole ? whole->image().scaled(size) : WsSurface();
-        };
-        photograph.image.set_drawing(ws_keep_last(draw));
-    }
-    return WsPicture(std::move(all));
+std::optional<WsPicture> WsPicture::for_screen(std::span<const uint8_t> bytes, WsSize size) {
+    std::vector<WsFrame> all;
+    if (!size.empty())
+        all = ws_read_compressed_picture(bytes, ws_screen_scale().to_dots(ws_screen_size()));
+    std::optional<WsPicture> picture = all.empty() ? from_bytes(bytes) : WsPicture(std::move(all));
+    if (!picture)
+        return std::nullopt;
+    if (picture->own_size() != picture->image().size())
+        picture->file = std::make_shared<const std::vector<uint8_t>>(bytes.begin(), bytes.end());
+    picture->set_size(size);
+    return picture;
 }
 
 std::optional<WsPicture> WsPicture::from_file(std::u16string_view name) {
@@ -84,6 +81,13 @@ std::optional<WsPicture> WsPicture::from_surface(WsSurface image) {
 void WsPicture::set_size(WsSize size) {
     shown_size = size.empty() ? own_size()
                               : WsSize{std::min(size.width, WS_FARTHEST), std::min(size.height, WS_FARTHEST)};
+    if (!file)
+        return;
+    const WsSize dots = ws_screen_scale().to_dots(shown_size), present = image().size();
+    if (dots.width <= present.width && dots.height <= present.height)
+        return;
+    if (const std::optional<WsPicture> whole = from_bytes(*std::exchange(file, nullptr)))
+        frames = whole->frames;
 }
 
 void WsPicture::draw(WsDc dc, WsPoint at, const WsImageStyle& style) const {

@@ -17,9 +17,9 @@ struct WsFrame {
 class WsPicture {
 public:
     static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes);
-    // A photograph gets only as many pixels as the screen can show, which takes far less time. Where it is
-    // drawn larger than that, the others are fetched.
-    static std::optional<WsPicture> for_screen(std::span<const uint8_t> bytes);
+    // For set_size(size). A photograph gets only as many pixels as the screen can show, which takes far less
+    // time, until a size needs the others.
+    static std::optional<WsPicture> for_screen(std::span<const uint8_t> bytes, WsSize size);
     static std::optional<WsPicture> from_file(std::u16string_view name); // as shr_picture_bytes finds it
     static std::optional<WsPicture> from_surface(WsSurface image);
 
@@ -45,6 +45,7 @@ private:
     explicit WsPicture(std::vector<WsFrame> all);
 
     std::shared_ptr<const std::vector<WsFrame>> frames;
+    std::shared_ptr<const std::vector<uint8_t>> file; // while not all of its pixels are here
     WsSize shown_size;
     size_t current = 0;
     bool transparent = false;

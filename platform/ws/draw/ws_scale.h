@@ -52,4 +52,4 @@ private:
     int32_t parts = PARTS;
 };
 
-WsSize ws_screen_dots(); // ws_screen_size() as the screen counts it
+WsScale ws_screen_scale();

@@ -372,6 +372,11 @@ WsSize ws_screen_size() {
     return screen().scale.from_dots(ws_display()->screen_size());
 }
 
+WsScale ws_screen_scale() {
+    const auto lock = lock_display();
+    return screen().scale;
+}
+
 bool ws_user_is_present() {
     const auto lock = lock_display();
     return ws_is_seen();

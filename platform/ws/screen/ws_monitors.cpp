@@ -38,12 +38,6 @@ WsRect place_of(WsWindowRecord& window) {
 
 } // namespace
 
-WsSize ws_screen_dots() {
-    ws_open_display();
-    const auto lock = ws_lock();
-    return ws_display()->screen_size();
-}
-
 WsRect ws_work_area_at(const WsRect& place) {
     return area_at(work_areas(), place);
 }

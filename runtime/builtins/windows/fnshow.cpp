@@ -126,12 +126,12 @@ int16_t draw(FN_CTLDATA& ctl, int16_t x, int16_t y) {
 }
 
 int16_t set_picture(FN_CTLDATA& ctl, FnBytes bytes) {
-    std::optional<WsPicture> image = WsPicture::for_screen(ws_bytes_of(bytes));
+    const bool original_size = ctl.data<FN_PICTURE_DATA>().original_size;
+    std::optional<WsPicture> image =
+        WsPicture::for_screen(ws_bytes_of(bytes), original_size ? WsSize{} : ws_client_rect(ctl.hwnd).size());
     if (!image)
         return -1;
-    const bool original_size = ctl.data<FN_PICTURE_DATA>().original_size;
-    const WsSize size = original_size ? image->own_size() : ws_client_rect(ctl.hwnd).size();
-    image->set_size(size);
+    const WsSize size = image->size();
     FN_OwnerFree(ctl);
     ctl.state<FN_PICTURE_STATE>().image = std::move(image);
     if (original_size)

@@ -30,10 +30,7 @@ std::optional<WsPicture> load(COB_THIS* ctx, std::u16string name, WsSize size) {
             return stock;
     }
     const std::optional<std::string> bytes = FN_ResLoadLibraryPicture(ctx, name);
-    std::optional<WsPicture> image = bytes ? WsPicture::for_screen(ws_bytes_of(*bytes)) : std::nullopt;
-    if (image)
-        image->set_size(size);
-    return image;
+    return bytes ? WsPicture::for_screen(ws_bytes_of(*bytes), size) : std::nullopt;
 }
 
 void fit(FN_CTLDATA& ctl, WsSize image, int32_t border) {
