@@ -93,12 +93,12 @@ std::u16string ComMoniker::link_name() const {
 int32_t ComMoniker::parse_link_name(std::u16string_view name, ComMoniker* out) {
     const size_t end = std::min(name.find(u'\0'), name.size());
     const std::u16string_view told = name.substr(0, end), full = name.substr(std::min(end + 1, name.size()));
-    const int32_t result = parse(full, out);
+    const bool is_found = parse(full, out) >= 0;
     const size_t rest = full.size() - out->file.size();
     if (out->file.empty() || rest >= told.size() || !told.ends_with(full.substr(out->file.size())))
         return parse(told, out);
     out->path = std::exchange(out->file, told.substr(0, told.size() - rest));
-    return result;
+    return is_found || is_there(out->file) ? S_OK : MK_E_CANTOPENFILE;
 }
 
 ComMoniker ComMoniker::compose(std::u16string item) const {

@@ -200,7 +200,8 @@ private:
         WsRect rect; // in the control, as the object knows it
         WsSurface picture;
         Counted<IOleDocumentView> view;
-        bool is_unsaved = false; // It has moved with changes, of which the object doesn't tell any more.
+        bool is_unsaved = false;  // It has moved with changes, of which the object doesn't tell any more.
+        bool was_unsaved = false; // They are saved where it has moved to, from where it may have to go back.
 
         ComControlInfo control_info;
         bool is_exclusive = false;

@@ -49,7 +49,7 @@ int32_t KXOLECONTROL::CloseObject() {
 
 void KXOLECONTROL::MoveToStorage(IStorage* storage) {
     const Counted hold(this);
-    held_.is_unsaved = is_changed();
+    held_.is_unsaved = is_changed() || std::exchange(held_.was_unsaved, false);
     com_invoke(content_.object, &IPersistStorage::HandsOffStorage);
     Counted<IStorage> member;
     if (storage->OpenStorage(place_.name.c_str(), TO_CHANGE, member.receive()) >= 0)
@@ -226,7 +226,7 @@ int32_t KXOLECONTROL::Save() {
         place_.storage->has_changed = true;
     if (!content_.Settle(*image, Counted(content_.storage)))
         return roi::object_not_saved;
-    held_.is_unsaved = false;
+    held_.was_unsaved |= std::exchange(held_.is_unsaved, false);
     return 0;
 }
 

@@ -110,11 +110,20 @@ private:
         return S_OK;
     }
 
+    int32_t tell_constant() const {
+        if (!result_)
+            return S_OK;
+        const int32_t status = com_variant_copy(&(*result_ = {}), *member_.constant);
+        if (is_called_by_script_)
+            result_->type = KXOLE_WholeVarType(result_->type, member_.type);
+        return status;
+    }
+
     int32_t get() {
         if (member_.kind != Kind::Field && !given_.empty())
             return fail(NotAnArray);
         if (member_.kind == Kind::Constant)
-            return result_ ? com_variant_copy(&(*result_ = {}), *member_.constant) : S_OK;
+            return tell_constant();
         if (member_.kind == Kind::Accessor)
             return run(member_.getter, {});
         const OBDATA* field = ob_get_field_data(ctx_, instance(), member_.number);

@@ -146,7 +146,7 @@ int32_t KXOLESTORAGE::fill(const Counted<IStorage>& target) {
     int32_t code = move_members();
     code = code ? code : save_controls(false);
     code = code ? code : save_children();
-    if (!storage_) // A control's script has closed it.
+    if (storage_ != target) // A control's script has closed it, and may have opened another.
         return roi::copy_failed;
     if (!code && target->Commit() < 0)
         code = roi::target_commit_failed;

@@ -39,14 +39,8 @@ int32_t put_object(COB_THIS* ctx, const OBDATA& value, ComVariant* out, KXOLESES
     return 0;
 }
 
-// An unsigned number goes out as a signed one of its width. This is the type of the number itself, for a
-// place that has room for it.
-uint16_t whole_type(uint16_t made, uint16_t type) {
-    return type == OB_UINT && made == VT_I2 ? VT_UI2 : type == OB_ULONG && made == VT_I4 ? VT_UI4 : made;
-}
-
 ComVariant whole_number(ComVariant made, uint16_t type) {
-    made.type = whole_type(made.type, type);
+    made.type = KXOLE_WholeVarType(made.type, type);
     return made;
 }
 
@@ -98,7 +92,7 @@ uint16_t element_type_of(COB_THIS* ctx, const OB_NARRAY& array, const KXOLESESSI
     const uint16_t type = KXOLE_DeclaredVarType(ctx, ob_key_group(array.element_type), declared);
     if (session && type == VT_NULL && ob_names_class(declared))
         return VT_DISPATCH;
-    return keeps_unsigned ? whole_type(type, declared) : type;
+    return keeps_unsigned ? KXOLE_WholeVarType(type, declared) : type;
 }
 
 // An array that it is to replace lends it the type and, as far as they fit, the lower bounds.
@@ -144,6 +138,10 @@ bool exchange_elements(ComArray* a, ComArray* b) {
 }
 
 } // namespace
+
+uint16_t KXOLE_WholeVarType(uint16_t made, uint16_t type) {
+    return type == OB_UINT && made == VT_I2 ? VT_UI2 : type == OB_ULONG && made == VT_I4 ? VT_UI4 : made;
+}
 
 int32_t KXOLE_ObDataToVariant(COB_THIS* ctx, const OBDATA* given, ComVariant* out, KXOLESESSION* session,
                               bool keeps_unsigned) {

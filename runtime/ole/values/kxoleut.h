@@ -39,6 +39,9 @@ uint16_t KXOLE_KXTypeToVarType(uint16_t type);         // VT_NULL for one withou
 uint16_t KXOLE_ObDataVarType(COB_THIS* ctx, const OBDATA& value);
 // Of a declaration, in which a class counts as the system class that it descends from.
 uint16_t KXOLE_DeclaredVarType(COB_THIS* ctx, uint16_t group, uint16_t type);
+// An unsigned number goes out as a signed one of its width. This is its own type, for a place that has room
+// for it. What was made of other types stays as it is.
+uint16_t KXOLE_WholeVarType(uint16_t made, uint16_t type);
 
 bool KXOLE_IsEnumerated(const OBDATA& declared);
 
