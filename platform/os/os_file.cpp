@@ -449,8 +449,14 @@ static bool rename_anew(const std::string& from, const std::string& to) {
         return true;
     if (errno != EINVAL) // that of a file system that doesn't know the flag
         return false;
-    if (link(from.c_str(), to.c_str()) == 0)
-        return unlink(from.c_str()) == 0;
+    if (link(from.c_str(), to.c_str()) == 0) {
+        if (unlink(from.c_str()) == 0)
+            return true;
+        const int error = errno;
+        unlink(to.c_str());
+        errno = error;
+        return false;
+    }
     if (access(to.c_str(), F_OK) != 0) // A folder has no second name, nor has a file on some file systems.
         return rename(from.c_str(), to.c_str()) == 0;
     errno = EEXIST;
@@ -598,6 +604,10 @@ OsError os_replace_file(const std::string& path, std::string_view content, OsFil
     return error;
 }
 
+OsError os_write_over(OsFile& file, std::string_view content) {
+    return write_over(file, std::ssize(content), [&] { return file.write(content); });
+}
+
 OsError os_save_file(const std::string& path, std::string_view content) {
     OsFile old, written;
     const OsError opened = old.open(path, OS_WRITE, OS_NO_ACCESS, OsCreation::Replaced);
@@ -624,7 +634,7 @@ static bool open_in_turn(const std::string& linked_path, OsFile& file, std::opti
         turn.emplace(file.descriptor());
         std::error_code unknown;
         path = fs::canonical(linked_path, unknown);
-    } while (!file.is_at(path));
+    } while (!file.is_at(linked_path));
     return true;
 }
 

@@ -63,7 +63,7 @@ public:
     // Reading appends to `bytes`: nothing at the end of the file. `read_some` takes what a stream has ready.
     [[nodiscard]] bool read_some(std::string& bytes, size_t most);
     [[nodiscard]] bool read(std::string& bytes, size_t most = SIZE_MAX);
-    // What `os_edit_file` writes over in place is read before or after that, never in between.
+    // What others write over in place is read before or after that, never in between.
     [[nodiscard]] bool read_whole(std::string& bytes);
     void unread(std::string_view bytes); // the last ones read are the next again
     // A write that fails, as on a full disk, can be tried again: the position is as before, and unless others
@@ -128,6 +128,9 @@ std::string os_file_head(const std::string& path, size_t count);
 // is as it was.
 [[nodiscard]] OsError os_replace_file(const std::string& path, std::string_view content, OsFile* next,
                                       OsAccess denied);
+
+// The same in place, for whoever has the file open but may not replace it.
+[[nodiscard]] OsError os_write_over(OsFile& file, std::string_view content);
 
 // Saves a whole file for a user, as a draft, or in place where the folder doesn't let him replace it. Who
 // denies writing to the old one is obeyed, be it by its rights or by having it open. A stream just gets the

@@ -9,6 +9,7 @@
 #include <map>
 #include <random>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 namespace {
@@ -205,6 +206,26 @@ TEST_F(Storages, StayLockedAndWhole) {
     EXPECT_LT(saved, 0);
     EXPECT_EQ(streams_of(*open(u"a.ole")), (Streams{{u"old", "1"}}));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 1);
+}
+
+// The file stays its owner's, who would have no rights any more at a new one of the other's.
+TEST_F(Storages, AreSavedByThoseWhomTheAccessListNames) {
+    struct stat file;
+    put(*open(u"a.ole", COM_NEW_STORAGE), u"old", "1");
+    if (geteuid() != 0 || std::system("setfacl -m u:2002:rw a.ole && chmod 777 .") != 0)
+        GTEST_SKIP() << "only root can act as another user, where files have access lists";
+    int status = -1;
+    if (fork() == 0) {
+        if (setgid(2002) != 0 || setuid(2002) != 0)
+            _exit(2);
+        const Counted<IStorage> root = open(u"a.ole");
+        put(*root, u"new", "2");
+        _exit(root->Commit() != S_OK);
+    }
+    wait(&status);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(streams_of(*open(u"a.ole")), (Streams{{u"new", "2"}, {u"old", "1"}}));
+    EXPECT_TRUE(stat("a.ole", &file) == 0 && file.st_uid == 0);
 }
 
 } // namespace

@@ -328,6 +328,15 @@ TEST_F(Files, LocksOfOtherProgramsHoldNobodyUpForLong) {
     close(other);
 }
 
+// Nothing can take the place of a file that has lost its name.
+TEST_F(Files, AnOpenProfileThatIsDeletedIsNotWritten) {
+    write_file("a.ini", "[s]\nk=1\n");
+    const int file = open("a.ini", O_RDWR);
+    fs::remove("a.ini");
+    EXPECT_FALSE(shr_profile_write("/proc/self/fd/" + std::to_string(file), {u"s", u"k"}, u"2"));
+    close(file);
+}
+
 std::map<std::string, std::string> attributes_of(const char* path) {
     std::string names(1000, '\0'), value(1000, '\0');
     names.resize(static_cast<size_t>(std::max<ssize_t>(listxattr(path, names.data(), names.size()), 0)));

@@ -957,6 +957,8 @@ TEST_F(Executables, TakeNoEngineThatOthersCanHavePlaced) {
         EXPECT_TRUE(outcome.status == 3 || outcome.tells("not taken"))
             << change; // or there is an installed one
     }
+    EXPECT_TRUE(
+        shell("mkdir planted/apps && mv app planted/apps && planted/apps/app").tells("can't be loaded"));
 }
 
 // An installed one lies in a folder of the administrator's.

@@ -262,10 +262,11 @@ private:
     // A new folder is empty until it is locked.
     static bool is_from_a_build(const fs::path& folder) {
         struct stat status;
+        if (!folder.filename().native().starts_with(PREFIX) || lstat(folder.c_str(), &status) != 0 ||
+            !S_ISDIR(status.st_mode) || status.st_uid != geteuid())
+            return false;
         const std::vector<fs::path> files = files_in(folder);
-        return folder.filename().native().starts_with(PREFIX) && lstat(folder.c_str(), &status) == 0 &&
-               S_ISDIR(status.st_mode) && status.st_uid == geteuid() && !files.empty() &&
-               std::ranges::all_of(files, is_draft);
+        return !files.empty() && std::ranges::all_of(files, is_draft);
     }
 
     static void remove_abandoned(const fs::path& parent) {

@@ -46,7 +46,7 @@ public:
                          program_name);
             return nullptr;
         }
-        if (looks_in(program.parent_path()) || looks_at_builder() || looks_in(KX_INSTALLED_ENGINE))
+        if (looks_in(program.parent_path()) || looks_at_builder(program) || looks_in(KX_INSTALLED_ENGINE))
             return load(program_name);
         std::fprintf(stderr, "%s: the engine %s %s. Install it, or put it beside the program. Looked in:%s\n",
                      program_name, ENGINE, is_kept_away_ ? "can't be read" : "is missing", searched_.c_str());
@@ -74,10 +74,11 @@ private:
         return !os_is_trusted(engine) || (fs::exists(library, error) && !os_is_trusted(library));
     }
 
-    bool looks_at_builder() {
+    // Who can write in a folder around the program could as well have replaced that.
+    bool looks_at_builder(const fs::path& program) {
         std::error_code error;
         const fs::path folder = fs::canonical(engine_home.folder, error);
-        if (!error && os_is_trusted_home(folder))
+        if (!error && (program.native().starts_with((folder / "").native()) || os_is_trusted_home(folder)))
             return looks_in(folder);
         if (*engine_home.folder)
             note(engine_home.folder, error ? error.message() : NOT_TAKEN);

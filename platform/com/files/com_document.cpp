@@ -83,7 +83,7 @@ int32_t ComDocument::read(ComElement* root) {
         *root = {};
         return S_OK;
     }
-    if (file_->seek(0, OsOrigin::Beginning) != 0 || !file_->read(bytes))
+    if (file_->seek(0, OsOrigin::Beginning) != 0 || !file_->read_whole(bytes))
         return STG_E_READFAULT;
     return com_compound_read(bytes, root);
 }
@@ -91,14 +91,15 @@ int32_t ComDocument::read(ComElement* root) {
 int32_t ComDocument::write(const ComElement& root) {
     std::string bytes;
     auto next = std::make_unique<OsFile>();
-    int32_t result = com_compound_write(root, &bytes);
-    if (result >= 0)
-        result = result_of(os_replace_file(path_, bytes, next.get(), denied_));
-    if (result >= 0) {
+    if (const int32_t result = com_compound_write(root, &bytes); result < 0)
+        return result;
+    OsError error = os_replace_file(path_, bytes, next.get(), denied_);
+    if (error == OsError::None)
         file_ = std::move(next);
-        is_written_ = true;
-    }
-    return result;
+    else if (error == OsError::Denied && file_->is_at(path_))
+        error = os_write_over(*file_, bytes);
+    is_written_ |= error == OsError::None;
+    return result_of(error);
 }
 
 int32_t com_is_storage(const char16_t* path) {
