@@ -138,13 +138,13 @@ ZepCode receive(Stream& request) {
     }
 }
 
-void give_up(Stream& request) {
-    CdrWriter cancel = begin_message(MessageKind::Cancel, request.orb->options.order);
-    cancel.put(request.request_id);
-    end_message(cancel);
+// The server learns that nobody waits for the reply any more.
+void cancel(Stream& request) {
+    CdrWriter message = begin_message(MessageKind::Cancel, request.orb->options.order);
+    message.put(request.request_id);
+    end_message(message);
     int32_t ignored;
-    guarded(&ignored, [&] { request.link->send(cancel.bytes, OsDeadline(0)); });
-    request.pool->give_up(std::move(request.link));
+    guarded(&ignored, [&] { request.link->send(message.bytes, OsDeadline(0)); });
 }
 
 // --- Both --------------------------------------------------------------------------------------------------
@@ -167,8 +167,11 @@ void advance(ZepStream* stream, Stage from, ZepCode (*half)(Stream&)) {
     request.code = failure ? failure : answer;
     if (request.code > ZEP_USER_EXCEPTION) {
         request.stage = Stage::Failed;
-        if (request.link && request.code != ZEP_COMM_FAILURE) // The server hasn't closed it.
-            give_up(request);
+        if (request.link && request.code != ZEP_COMM_FAILURE) { // The server hasn't closed it.
+            if (from == Stage::Sent) // else it would take this for the rest of the request
+                cancel(request);
+            request.pool->give_up(std::move(request.link));
+        }
         request.link.reset();
     }
     if (failure) {

@@ -1,8 +1,11 @@
 #include "os/os_process.h"
 
+#include "kx_settings.h"
+
 #include <cerrno>
 #include <cstdlib>
 #include <fcntl.h>
+#include <sstream>
 #include <strings.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -65,6 +68,17 @@ void os_raise_descriptor_limit() {
     setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+// Where a program of that name may lie. The system's own search would hand a text over to the shell.
+static std::vector<std::string> places_of(const std::string& program) {
+    if (program.find('/') != program.npos)
+        return {program};
+    std::istringstream folders(os_environment(settings::search_path).value_or("/bin:/usr/bin"));
+    std::vector<std::string> places;
+    for (std::string folder; std::getline(folders, folder, ':');)
+        places.push_back((folder.empty() ? "." : folder) + '/' + program);
+    return places;
+}
+
 bool os_start_program(const std::vector<std::string>& arguments) {
     std::vector<char*> vector;
     for (const std::string& argument : arguments)
@@ -73,11 +87,13 @@ bool os_start_program(const std::vector<std::string>& arguments) {
     int ends[2]; // The one for writing closes unsaid when the program begins.
     if (arguments.empty() || pipe2(ends, O_CLOEXEC) != 0)
         return false;
+    const std::vector<std::string> places = places_of(arguments.front()); // Nothing is made behind the fork.
     const pid_t child = fork();
     if (child == 0) {
         if (inherited_limit)
             setrlimit(RLIMIT_NOFILE, &*inherited_limit);
-        execvp(vector[0], vector.data());
+        for (const std::string& place : places)
+            execv(place.c_str(), vector.data());
         constexpr int NOT_STARTED = 127;
         _exit(write(ends[1], "", 1) == 1 ? NOT_STARTED : -1);
     }

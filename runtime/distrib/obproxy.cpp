@@ -169,8 +169,13 @@ int32_t OB_OBJECT_REMOTE::create(COB_THIS* ctx, OB_REMOTE_REFERENCE& reference, 
     OB_LOCAL_SESSION* own = ob_get_local_session(ctx);
     if (!own)
         return KX_FAIL;
-    std::unique_ptr<OB_OBJECT_REMOTE> proxy(
-        new OB_OBJECT_REMOTE(ctx, *own->getRemoteSession(*reference.session), reference.id));
+    // An object that comes late, as with a posted call, has gone too. Whoever withdraws the others' proxies
+    // either knows this way, or has begun before it was there.
+    const Counted<OB_REMOTE_SESSION> home = own->getRemoteSession(*reference.session);
+    *out = nullptr;
+    if (reference.session->hasWithdrawnObjects())
+        return KX_OK;
+    std::unique_ptr<OB_OBJECT_REMOTE> proxy(new OB_OBJECT_REMOTE(ctx, *home, reference.id));
     proxy->reference_ = &reference;
     proxy->class_name_ = reference.type.name();
     return initialize(std::move(proxy), reference.type.find(ctx), out);

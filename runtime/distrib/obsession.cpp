@@ -287,6 +287,7 @@ private:
 
 void OB_LOCAL_SESSION::withdrawObjects() {
     std::unique_lock guard(inbound_lock_);
+    has_withdrawn_objects_ = true;
     const std::vector<Counted<OB_LOCAL_SESSION>> others = inbound_sessions_;
     guard.unlock();
     for (const Counted<OB_LOCAL_SESSION>& other : others)

@@ -128,6 +128,7 @@ public:
     // Its end begins: for the other sessions its objects are destroyed. They hear of that before they lose
     // anything else that this one has held of theirs.
     void withdrawObjects();
+    bool hasWithdrawnObjects() const { return has_withdrawn_objects_; }
 
     bool isUnattached(); // it has neither references nor ways to or from other sessions
 
@@ -172,6 +173,7 @@ private:
     std::atomic<bool> principal_alive_ = false;
 
     std::vector<OB_REMOTE_SESSION*> remote_sessions_;
+    std::atomic<bool> has_withdrawn_objects_ = false;
     std::mutex inbound_lock_;
     std::vector<Counted<OB_LOCAL_SESSION>> inbound_sessions_;
 };

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <future>
 
 namespace {
@@ -130,6 +131,10 @@ TEST(Process, ProgramsGetTheirArgumentsAsTheyAre) {
 
     const std::string file = testing::TempDir() + "$HOME; *" + std::to_string(getpid());
     EXPECT_FALSE(os_start_program({"/no/such/program"}));
+    std::ofstream(file) << "a text";
+    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+    EXPECT_FALSE(os_start_program({file})); // no shell takes it for a script
+    std::filesystem::remove(file);
     ASSERT_TRUE(os_start_program({"touch", file}));
     for (int tries = 0; tries < 2000 && !std::filesystem::exists(file); ++tries)
         ws_wait(nullptr, WsWake::OnEvent, 10);

@@ -354,21 +354,27 @@ TEST_F(Executables, OutliveTheDestructorsOfTheirOtherSessions) {
                            end subroutine
                            public subroutine hear (string text)
                            end subroutine
+                           public subroutine work (); long start; start = Cpu(); do while Cpu() - start < 100; loop
+                           end subroutine
                            event destructor; long n
                            for n = 1 to UpperBound(others)
                                if IsValid(others[n]) then others[n].hear("goodbye")
                            next
                            end event)");
-    build(R"(n_news own, far[2]
+    const std::string objects = R"(n_news own, far[2]
              own = create n_news
              SharedObjectRegister("n_news", "a"); SharedObjectGet("a", far[1])
              SharedObjectRegister("n_news", "b"); SharedObjectGet("b", far[2])
-             far[1].add(own); far[1].add(far[2])
-             far[2].add(own); far[2].add(far[1])
-             result = 5)");
-    const Outcome outcome = shell("./app");
-    EXPECT_EQ(outcome.status, 5);
-    EXPECT_EQ(outcome.errors, "");
+             result = 5
+             )";
+    for (const char* introductions :
+         {"far[1].add(own); far[1].add(far[2]); far[2].add(own); far[2].add(far[1])", "far[2].add(far[1])",
+          "far[1].post work(); far[1].post add(own)"}) {
+        build(objects + introductions);
+        const Outcome outcome = shell("./app");
+        EXPECT_EQ(outcome.status, 5);
+        EXPECT_EQ(outcome.errors, "") << introductions;
+    }
 }
 
 // The build makes the window and the DataStore once, without an application.

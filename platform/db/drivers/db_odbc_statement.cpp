@@ -39,9 +39,9 @@ SQL_TIMESTAMP_STRUCT timestamp_of(const ShrDateTime& moment) {
 }
 
 // Numbers that aren't integers go as their text: so all digits arrive, and they can be compared with any
-// numeric column. Where a boolean column takes no number, a boolean as text suits that and integer columns.
-SQLSMALLINT sql_type_of(const DBI_PARAM& parameter, bool quoted_booleans) {
-    const SQLSMALLINT boolean_type = quoted_booleans ? SQL_WVARCHAR : SQL_INTEGER;
+// numeric column. A boolean as text suits both boolean and integer columns, but not the bits of MariaDB.
+SQLSMALLINT sql_type_of(const DBI_PARAM& parameter, DbDialect dialect) {
+    const SQLSMALLINT boolean_type = dialect == DbDialect::MariaDb ? SQL_INTEGER : SQL_WVARCHAR;
     switch (parameter.type) {
     case DBI_INTEGER: return parameter.boolean ? boolean_type : SQL_INTEGER;
     case DBI_BOOLEAN: return boolean_type;
@@ -146,7 +146,7 @@ OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
 
 OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) const {
     const DbValue& value = parameter.value;
-    const SQLSMALLINT sql_type = sql_type_of(parameter, session_.traits().quoted_booleans);
+    const SQLSMALLINT sql_type = sql_type_of(parameter, session_.traits().dialect);
     Bound bound{SQL_C_WCHAR, sql_type, parameter.type == DBI_REAL, 1, 0, {}, 0};
     const auto* integer = std::get_if<int64_t>(&value);
     const auto* moment = std::get_if<ShrDateTime>(&value);

@@ -30,12 +30,12 @@ constexpr Text IN_MEMORY = u":memory:";
     X(sqlite3_bind_parameter_count) X(sqlite3_bind_text64) X(sqlite3_busy_handler) X(sqlite3_changes64) \
     X(sqlite3_close_v2) X(sqlite3_column_count) X(sqlite3_column_decltype) X(sqlite3_column_name) \
     X(sqlite3_column_origin_name) X(sqlite3_column_table_name) X(sqlite3_column_value) X(sqlite3_db_config) \
-    X(sqlite3_db_release_memory) X(sqlite3_db_status) X(sqlite3_errmsg) X(sqlite3_exec) X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) \
-    X(sqlite3_last_insert_rowid) X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) \
-    X(sqlite3_set_authorizer) X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) \
-    X(sqlite3_stmt_status) X(sqlite3_table_column_metadata) X(sqlite3_value_blob) X(sqlite3_value_bytes) \
-    X(sqlite3_value_double) X(sqlite3_value_int64) X(sqlite3_value_text) X(sqlite3_value_type) \
-    X(sqlite3_vfs_find)
+    X(sqlite3_db_release_memory) X(sqlite3_db_status) X(sqlite3_errmsg) X(sqlite3_exec) \
+    X(sqlite3_file_control) X(sqlite3_finalize) X(sqlite3_get_autocommit) X(sqlite3_last_insert_rowid) \
+    X(sqlite3_limit) X(sqlite3_open_v2) X(sqlite3_prepare_v2) X(sqlite3_reset) X(sqlite3_set_authorizer) \
+    X(sqlite3_sql) X(sqlite3_step) X(sqlite3_stmt_readonly) X(sqlite3_stmt_status) \
+    X(sqlite3_table_column_metadata) X(sqlite3_value_blob) X(sqlite3_value_bytes) X(sqlite3_value_double) \
+    X(sqlite3_value_int64) X(sqlite3_value_text) X(sqlite3_value_type) X(sqlite3_vfs_find)
 // clang-format on
 
 struct Sqlite {
@@ -102,10 +102,10 @@ public:
             forgotten_rollbacks_ += std::exchange(taken_back_, false);
     }
     void check(int result);
+    void limit_idle_cache(); // It does nothing during a transaction.
 
 private:
     void require_same_file();
-    void limit_idle_cache();
     static int wait_for_lock(void* session, int rounds);
     [[noreturn]] static void refuse_procedures() { throw DbError(shr_text(ShrText::DbNoProcedures)); }
     static int note_action(void* session, int action, const char* first, const char* second, const char*,
@@ -281,9 +281,11 @@ void SqliteSession::rollback() {
     limit_idle_cache();
 }
 
-// A server can have hundreds of connections, which mustn't keep all that a large transaction has read.
+// A server can have hundreds of connections, which mustn't keep all that they have read.
 void SqliteSession::limit_idle_cache() {
     constexpr int MOST_BYTES = 8'000'000;
+    if (in_transaction())
+        return;
     int used = 0, highest;
     api_.sqlite3_db_status(db(), SQLITE_DBSTATUS_CACHE_USED, &used, &highest, false);
     if (used > MOST_BYTES)
@@ -562,6 +564,7 @@ void SqliteStatement::run() {
 void SqliteStatement::finish() noexcept {
     constexpr size_t LONGEST_KEPT_TEXT = 4096;
     api_.sqlite3_reset(handle());
+    session_.limit_idle_cache(); // With AutoCommit no transaction's end does it.
     rows_ = Rows::None;
     for (std::string& text : bound_texts_) {
         if (text.capacity() > LONGEST_KEPT_TEXT)

@@ -147,7 +147,7 @@ int32_t SMI_STREAM_CONNECTION::send(SMI_MESSAGE& message) {
     const OsSocketResult written =
         is_connected ? write({.length = static_cast<uint32_t>(body.size()), .is_data = 1}, body, deadline)
                      : OsSocketResult{};
-    if (!written) // Nothing can follow a part of a frame.
+    if (!written) // Nothing can follow a part of a frame; the reader notices this, and tells the owner.
         socket_.shut_down();
     endTurn();
 
@@ -156,16 +156,7 @@ int32_t SMI_STREAM_CONNECTION::send(SMI_MESSAGE& message) {
     if (written)
         return KX_OK;
     reportFailure(*owner_, Failure::Writing, written.system_error);
-    awaitEnd();
     return report(*owner_, SMI_DRIVER_NUMBERS, SMI_REQUEST_ABORTED);
-}
-
-// The reader takes in what the peer has still said, and then tells the owner that the link is lost. Whoever
-// has failed to send may want to connect anew after that.
-void SMI_STREAM_CONNECTION::awaitEnd() {
-    std::unique_lock guard(lock_);
-    if (reader_ != OS_NO_THREAD && !isReader())
-        wait_for(changed_, guard, timeout_ms_, [&] { return has_told_end_; });
 }
 
 void SMI_STREAM_CONNECTION::awaitReplies(bool are_awaited) {
@@ -252,9 +243,6 @@ void SMI_STREAM_CONNECTION::runReader() {
     }
     if (shutDown() == State::Connected)
         handler_->connectionLost(how);
-    const std::lock_guard guard(lock_);
-    has_told_end_ = true;
-    changed_.notify_all();
 }
 
 SMI_LINK_END SMI_STREAM_CONNECTION::readFrames() {
@@ -363,9 +351,16 @@ void SMI_STREAM_CONNECTION::reportFromReader(Failure failure, int32_t system_err
 
 // --- Listening ---------------------------------------------------------------------------------------------
 
+static std::shared_ptr<std::FILE> take_descriptor() {
+    return {std::fopen("/dev/null", "re"), [](std::FILE* file) {
+                file ? std::fclose(file) : 0;
+            }};
+}
+
 int32_t SMI_STREAM_LISTENER::listen(const SMI_CONNECT_INFO& info) {
     if (const int32_t result = open(*owner_, info, &socket_); result < 0)
         return result;
+    spare_ = take_descriptor();
     if (os_thread_start([self = Counted(this)] { self->acceptClients(); }) != OS_NO_THREAD)
         return KX_OK;
     stopListening();
@@ -381,20 +376,16 @@ int32_t SMI_STREAM_LISTENER::stopListening() {
 // A failure, such as having no descriptor left, may pass. It is reported once, and the server goes on. A
 // client who can't even be refused would wait for ever, so one descriptor is kept for that.
 void SMI_STREAM_LISTENER::acceptClients() {
-    const auto take_descriptor = [] {
-        return std::unique_ptr<FILE, int (*)(FILE*)>(std::fopen("/dev/null", "re"), std::fclose);
-    };
-    auto spare = take_descriptor();
     for (bool was_failing = false;;) {
         OsSocket client;
         OsSocketResult accepted = socket_.accept(&client);
         if (accepted.system_error == EMFILE) {
-            spare = nullptr;
+            spare_ = nullptr;
             const OsSocketResult full = std::exchange(accepted, socket_.accept(&client));
-            spare = take_descriptor();
-            if (accepted && !spare) {
+            spare_ = take_descriptor();
+            if (accepted && !spare_) {
                 client = {};
-                spare = take_descriptor();
+                spare_ = take_descriptor();
                 accepted = full;
             }
         }

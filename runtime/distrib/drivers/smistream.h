@@ -14,6 +14,8 @@
 #include "os/os_socket.h"
 #include "os/os_thread.h"
 
+#include <cstdio>
+
 #include <condition_variable>
 
 class SMI_STREAM_CONNECTION : public KX_COUNTED<SMI_IDRIVER_CONNECTION> {
@@ -49,7 +51,6 @@ private:
     bool isReader() const { return reader_ == os_thread_id(); }
     State shutDown();
 
-    void awaitEnd();
     bool takeTurn(const OsDeadline& deadline);
     void endTurn();
     OsSocketResult write(const Frame& frame, OsSocket::Bytes body, const OsDeadline& deadline);
@@ -79,7 +80,6 @@ private:
     std::atomic<uint32_t> reader_ = OS_NO_THREAD;
     std::atomic<uint32_t> cookie_ = 0; // of this end's close request
     bool is_writing_ = false;          // somebody has the turn to write a frame
-    bool has_told_end_ = false;        // the reader, when the owner knows of it too
 
     // What belongs to the reader:
     std::vector<uint8_t> input_;
@@ -110,6 +110,7 @@ private:
 
     SMI_ICONTEXT* const owner_;
     Counted<SMI_ICONNECTION_HANDLER> handler_;
+    std::shared_ptr<std::FILE> spare_; // With its descriptor a client is refused when no other is left.
     OsSocket socket_;
     std::atomic<bool> is_stopped_ = false;
 };

@@ -55,6 +55,7 @@ public:
 
     SMI_BACK_POINTER<SMI_CONNECTION> owner;
     std::atomic<bool> is_end_awaited = false;
+    std::atomic<bool> has_refused = false; // to send, since the link is lost
     std::atomic<SMI_PEER> peer = SMI_PEER::Admitted;
 
 private:
@@ -130,6 +131,12 @@ SMI_CONNECTION::Link SMI_CONNECTION::beginLink(SMI_IDRIVER_CONNECTION& driver, S
     return link;
 }
 
+// A sender can learn of the loss before the driver's thread has told it, and may want to connect anew then.
+bool SMI_CONNECTION::isLinkUp() {
+    const Link link = currentLink();
+    return link.driver && !link.handler->has_refused;
+}
+
 // Of all who want to end a link, one gets it. No send finds it afterwards.
 bool SMI_CONNECTION::takeLink(const Link& link) {
     const std::lock_guard guard(lock_);
@@ -200,7 +207,7 @@ int32_t SMI_CONNECTION::waitForDisconnect() {
     if (link.driver) {
         error_->clear();
         link.handler->is_end_awaited = true;
-        if (isLinkUp())
+        if (is_link_up_)
             link.driver->waitForDisconnect();
     }
     const int32_t result = endLink(link);
@@ -259,6 +266,8 @@ int32_t SMI_CONNECTION::transmit(SMI_MESSAGE& message, SMI_SEND how) {
     const Link link = currentLink();
     const int32_t result =
         link.driver ? std::min(link.driver->send(message), KX_OK) : setErrorV(SMI_NOT_CONNECTED);
+    if (link.driver && (result == SMI_NOT_CONNECTED || result == SMI_REQUEST_ABORTED))
+        link.handler->has_refused = true;
     if (replies && result < 0)
         replies->forgetWait(sequence_number);
 
@@ -330,7 +339,7 @@ int32_t SMI_CONNECTION::processMessage(SMI_MESSAGE& message) {
 
 // Gives the result of the service, if one has run. `refusal` tells why the request has failed.
 int32_t SMI_CONNECTION::serve(SMI_MESSAGE& request, SMI_ERROR* refusal) {
-    if (!request.isWideText() || !isLinkUp()) {
+    if (!request.isWideText() || !is_link_up_) {
         refusal->setErrorV(request.isWideText() ? SMI_SERVER_REFUSES : SMI_CHARACTER_SETS_DIFFER, u"");
         record(*refusal, texts::journal_connection_error);
         return KX_OK;

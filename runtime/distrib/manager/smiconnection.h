@@ -22,7 +22,7 @@ public:
     int32_t disconnect() override;
     int32_t waitForDisconnect() override;
     void close() override;
-    bool isLinkUp() override { return is_link_up_; }
+    bool isLinkUp() override;
 
     Counted<SMI_MESSAGE> createMessage() override { return createMessage(0); }
     int32_t sendMessage(SMI_MESSAGE& message, SMI_SEND how) override;

@@ -4,7 +4,11 @@
 #include "groups/loading/obliblist.h"
 #include "host/run/fnruntime.h"
 #include "host/run/fnsession.h"
+#include "os/os_socket.h"
 #include "os/os_thread.h"
+#include "ws/ws_message.h"
+
+#include <ranges>
 
 void OB_PROCESS::SetModuleInstance(OsModule* instance) {
     const std::lock_guard guard(lock_);
@@ -75,6 +79,37 @@ Counted<OB_LOCAL_SESSION> OB_PROCESS::takeFirst() {
     return first;
 }
 
+namespace {
+
+// It comes when the session has served what waited before, and no script of it is at work.
+class AllServed final : public OB_REQUEST {
+public:
+    AllServed() : OB_REQUEST(REMOTE) {}
+
+    int32_t execute(COB_THIS*) override {
+        done.set();
+        return KX_OK;
+    }
+    void cancel(COB_THIS*) override { done.set(); }
+
+    OsEvent done;
+};
+
+// Objects that end with the main session's references may say so to those in other sessions, which can't
+// hear it once they are closing. The later session mostly knows the earlier one, so it comes first. One that
+// waits for something else doesn't hold up the end for long.
+void await_farewells(std::vector<Counted<OB_LOCAL_SESSION>> sessions) {
+    constexpr uint32_t LONGEST_WAIT_MS = 1000;
+    const OsDeadline deadline(LONGEST_WAIT_MS);
+    for (const Counted<OB_LOCAL_SESSION>& session : sessions | std::views::reverse) {
+        const Counted last(new AllServed);
+        if (session->queue().add(last.get()) >= 0)
+            ws_wait(&last->done, WsWake::OnEvent, deadline.remaining());
+    }
+}
+
+} // namespace
+
 // Sessions go in the order of their creation. Their proxies end with them, on their own threads.
 void OB_PROCESS::Shutdown() {
     std::unique_lock guard(lock_);
@@ -86,6 +121,11 @@ void OB_PROCESS::Shutdown() {
     if (main)
         main->releaseObjects();
     smi_end_all_links();
+    guard.lock();
+    std::vector<Counted<OB_LOCAL_SESSION>> sessions = sessions_;
+    guard.unlock();
+    if (main)
+        await_farewells(std::move(sessions));
     while (const Counted<OB_LOCAL_SESSION> session = takeFirst())
         session->close();
     os_threads_join_all();
