@@ -133,9 +133,10 @@ OB_OBJECT_REQUEST::OB_OBJECT_REQUEST(OB_IMARSHALING& marshaler)
 static uint32_t present_member(COB_THIS* ctx, const OB_IMARSHALING& operation, OB_OBJECT* object) {
     const OB_CLASS_KEY type = ob_get_obinst_class_hndl(ctx, object);
     if (operation.kind == OB_REQUEST_KIND::Invoke) {
+        constexpr uint32_t NO_SLOT = OB_BY_NAME - 1; // OB_NO_ID would make it a call by name
         const std::u16string name = (operation.is_event ? u"+" : u"") + operation.member_name;
-        return rt_present_slot(ctx, ob_resolve_class(ctx, type), operation.member, name.c_str(),
-                               operation.member_digest);
+        return std::min(NO_SLOT, rt_present_slot(ctx, ob_resolve_class(ctx, type), operation.member,
+                                                 name.c_str(), operation.member_digest));
     }
     const std::vector<uint32_t> fields = ob_named_fields(ctx, type);
     return static_cast<uint32_t>(std::ranges::find(fields, operation.member_digest) - fields.begin());

@@ -380,6 +380,90 @@ end event
     EXPECT_EQ(shell("./app"), "one\n1000 120\ntwo\n10000 300\n");
 }
 
+// The object's session has got the newer library, its caller works on with the older one.
+TEST_F(Versions, AnObjectOfAnotherSessionMayHaveANewerClass) {
+    const auto add = [&](const std::string& name, Sources sources) {
+        sources[name + ".sra"] = "global type " + name + " from application\nend type\n";
+        build(name, sources);
+    };
+    add("older",
+        {{"s_point.srs", "global type s_point from structure\nlong x\nlong y\nend type\n"},
+         {"n_far.sru", R"(global type n_far from nonvisualobject
+event type long noted (long level)
+event gone ()
+end type
+type variables
+long count = 1
+long size = 2
+end variables
+public function string show (s_point point); return String(point.x) + String(point.y)
+end function
+public function string twice (long number); return String(2 * number)
+end function
+public function string lost (long number); return "lost"
+end function
+event noted; return level
+end event
+event gone; count = 0
+end event
+)"},
+         {"n_caller.sru", user_object("n_caller", "nonvisualobject", "", R"(public function string run ();
+n_far far
+s_point point
+string seen
+long i
+SharedObjectGet("far", far)
+point.x = 1
+point.y = 2
+for i = 1 to 7
+    try
+        choose case i
+        case 1; seen += far.show(point)
+        case 2; far.count += 6; seen += String(far.count)
+        case 3; seen += String(far.size)
+        case 4; seen += far.twice(4)
+        case 5; seen += far.lost(5)
+        case 6; seen += String(far.event noted(6))
+        case 7; far.event gone()
+        end choose
+    catch (runtimeerror problem)
+        seen += "error " + String(problem.number)
+    end try
+    seen += ", "
+next
+return seen
+end function
+)")}});
+    add("newer", {{"s_point.srs", "global type s_point from structure\nlong y\nlong x\nend type\n"},
+                  {"n_far.sru", R"(global type n_far from nonvisualobject
+event type string noted (long level)
+end type
+type variables
+string size = "large"
+long count = 10
+end variables
+public function long twice (long number); return 2 * number
+end function
+public function string show (s_point point); return String(point.x) + String(point.y)
+end function
+event noted; return "noted"
+end event
+)"}});
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+string name = "n_caller"
+nonvisualobject caller
+SetLibraryList("newer,older")
+SharedObjectRegister("n_far", "far")
+SetLibraryList("older")
+caller = create using name
+MessageBox("seen", caller.dynamic run())
+end event
+)"}});
+    EXPECT_EQ(shell("./app"), "seen\n12, 16, error 39, error 21, error 21, error 21, error 21, \n");
+}
+
 // The same classes, as they are in an older and in a newer build.
 Sources late_classes(const std::string& variables, const std::string& early, const std::string& build) {
     return {

@@ -333,6 +333,8 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
         if (type && ctx->clear_new_data == OB_SEVERAL_FILES) [[unlikely]]
             slot =
                 rt_present_slot(ctx, *type, slot, rt_find_text(ctx, record->name), flags >> RT_CALL_DIGEST);
+        if (slot == OB_NO_ID) [[unlikely]] // which a proxy would take for a call by name
+            return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
         return call_slot(ctx, type, instance, instance, slot, count, flags);
     }
 

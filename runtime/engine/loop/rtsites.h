@@ -1,4 +1,4 @@
-// What a session's call instructions have found, so that they needn't look again. Translations are shared
+// What a session's instructions have found, so that they needn't look again. Translations are shared
 // between sessions and never change; this is the session's own, and good for one generation of the code.
 #pragma once
 

@@ -92,10 +92,14 @@ bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, con
     if (ob_is_own_enumeration(*left) && ob_is_own_enumeration(*right))
         return are_of_one_enumeration(ctx, left, right);
     OB_OBJECT *const one = instance_of(left), *const other = instance_of(right);
-    if (one && other && !is_order(relation)) {
-        const bool has_structure =
-            ob_is_rtinst_autoinstantiate(ctx, one) || ob_is_rtinst_autoinstantiate(ctx, other);
-        return !has_structure || are_of_one_class(ctx, one, other);
+    if (left->is_object() && right->is_object() && !is_order(relation)) {
+        const auto is_structure = [ctx](OB_OBJECT* instance) {
+            return instance && ob_is_rtinst_autoinstantiate(ctx, instance);
+        };
+        if (!is_structure(one) && !is_structure(other)) // Either may refer to nothing.
+            return true;
+        if (one && other)
+            return are_of_one_class(ctx, one, other);
     }
     const uint16_t a = left->type, b = right->type;
     return a == b || (a == OB_STRING && b == OB_CHAR) || (a == OB_CHAR && b == OB_STRING) ||
