@@ -289,9 +289,10 @@ TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
 
 // --- Beneath a window manager ------------------------------------------------------------------------------
 
-bool is_held(VirtualDesktop& desktop, const std::string& title, const std::string& state) {
+bool is_held(VirtualDesktop& desktop, const std::string& title, const std::string& state,
+             const std::string& property = "_NET_WM_STATE") {
     const std::string window = "$(xdotool search --onlyvisible --name '^" + title + "$')";
-    return desktop.shell("xprop -id " + window + " _NET_WM_STATE").find(state) != std::string::npos;
+    return desktop.shell("xprop -id " + window + " " + property).find(state) != std::string::npos;
 }
 
 // Both say the same, and the window is painted to its corner.
@@ -371,6 +372,42 @@ TEST(ManagedDesktop, WhatTheDesktopHidesComesBackWithTheKeys) {
             notes.comes_true([&] { return !ws_is_minimized(notes.window) && ws_focus() == notes.window; }));
         click_into(desktop, notes);
         type_behind(desktop, notes, "Home");
+    });
+}
+
+TEST(ManagedDesktop, ARestoredWindowHasItsPaletteAndItsLimitsAgain) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        desktop.start_manager();
+        const Notes notes(u"notes", {50, 50});
+        WsWindow palette = 0;
+        EXPECT_TRUE(notes.comes_true([&] {
+            palette = ws_create_window({.class_name = CLASS_NAME,
+                                        .title = u"palette",
+                                        .style = WS_POPUP | WS_CAPTION | WS_VISIBLE,
+                                        .rect = {400, 300, 600, 400},
+                                        .parent = notes.window});
+            return palette != 0;
+        }));
+        const auto expect_both = [&] {
+            EXPECT_TRUE(shows(desktop, {590, 390}, COLOR_BTNFACE));
+            EXPECT_TRUE(shows(desktop, {340, 200}, COLOR_BTNFACE));
+            EXPECT_TRUE(notes.comes_true(
+                [&] { return !ws_is_minimized(notes.window) && !ws_is_minimized(palette); }));
+        };
+        expect_both();
+        for (const bool by_desktop : {true, false}) {
+            ws_post(notes.window, WM_SYSCOMMAND, SC_MINIMIZE);
+            EXPECT_TRUE(
+                notes.comes_true([&] { return ws_is_minimized(notes.window) && ws_is_minimized(palette); }));
+            if (by_desktop)
+                desktop.shell("wmctrl -a notes");
+            else
+                ws_post(notes.window, WM_SYSCOMMAND, SC_RESTORE);
+            expect_both();
+            EXPECT_TRUE(
+                eventually([&] { return is_held(desktop, "notes", "minimum size", "WM_NORMAL_HINTS"); }));
+        }
     });
 }
 

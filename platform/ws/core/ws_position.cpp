@@ -371,6 +371,8 @@ bool ws_frame_changed(WsWindow window) {
 bool ws_center_window(WsWindow window) {
     if (!ws_is_window(window))
         return false;
+    if (ws_with(window, &Record::size_state) == WsSizeState::Maximized)
+        return true; // It fills its room, or what the desktop has given it.
     const WsWindow owner = ws_owner(window);
     const WsRect room = ws_style(window) & WS_CHILD ? ws_client_rect(ws_parent(window))
                                                     : ws_work_area(ws_is_visible(owner) ? owner : window);

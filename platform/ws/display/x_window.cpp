@@ -82,8 +82,8 @@ void translate(WsSurface& pixels, const XVisualInfo& visual) {
 
 XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsDisplayWindow& state,
                        Window owner)
-    : handle(layer_handle), x(connection), shown(state),
-      state_then(is_arranged(state.state) ? state.state : WsDisplayState::Normal),
+    : handle(layer_handle), x(connection), minimized_by_itself(state.state == WsDisplayState::Minimized),
+      shown(state), state_then(is_arranged(state.state) ? state.state : WsDisplayState::Normal),
       place_then(representable(is_arranged(state.state) ? state.normal_rect : state.rect)) {
     // Without a background, and with its pixels kept on resizing, the window never flashes.
     XSetWindowAttributes attributes = {};
@@ -194,8 +194,11 @@ void XTopWindow::ask_for_state(WsDisplayState before) {
     };
     if (shown.state == WsDisplayState::Minimized)
         return minimize();
-    if (before == WsDisplayState::Minimized)
+    if (before == WsDisplayState::Minimized) {
         XMapRaised(x.display, window);
+        if (viewable) // Some managers keep a minimised window mapped, and bring it back only with the keys.
+            x.ask_manager(window, "_NET_ACTIVE_WINDOW", {FROM_APPLICATION, CurrentTime});
+    }
     ask(shown.state == WsDisplayState::FullScreen, x.atom("_NET_WM_STATE_FULLSCREEN"), None);
     ask(shown.state == WsDisplayState::Maximized, x.atom("_NET_WM_STATE_MAXIMIZED_VERT"),
         x.atom("_NET_WM_STATE_MAXIMIZED_HORZ"));
@@ -211,6 +214,8 @@ void XTopWindow::ask_for_place(const WsRect& wanted, bool is_reported) {
 
 void XTopWindow::change(const WsDisplayWindow& before, const WsDisplayWindow& state, Window owner) {
     const WsDisplayWindow expected = std::exchange(shown, state);
+    minimized_by_itself = state.state == WsDisplayState::Minimized &&
+                          (minimized_by_itself || before.state != WsDisplayState::Minimized);
     if (type_of(state) != type_of(before))
         set_type();
     if (state.state != before.state)
@@ -355,5 +360,9 @@ void XTopWindow::note_change(WsDisplayEvents& layer) {
     shown.rect = rect;
     if (has_changed)
         shown.state = state;
+    // Without a wish of the layer's nobody else brings the limits back. Those of a window that the user can't
+    // size follow with its new size.
+    if (has_changed && (shown.min_size != shown.max_size || shown.max_size == rect.size()))
+        set_limits();
     layer.window_changed(handle, shown.state, rect);
 }

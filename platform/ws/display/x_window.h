@@ -26,7 +26,7 @@ public:
     void activate();
     void minimize() { XIconifyWindow(x.display, window, x.visual.screen); }
     bool is_minimized_from(WsWindow owner) const {
-        return shown.state == WsDisplayState::Minimized && shown.owner == owner;
+        return minimized_by_itself && shown.state == WsDisplayState::Minimized && shown.owner == owner;
     }
     bool awaits_focus() const { return asked_for_focus; } // The desktop hasn't answered yet.
     void note_focus() { asked_for_focus = false; }
@@ -59,6 +59,7 @@ private:
     GC context;
     bool viewable = false;
     bool asked_for_focus = false;
+    bool minimized_by_itself = false; // as the layer wished, and not hidden by the desktop with its owner
 
     // The layer and the desktop each hear late of the other's changes. An echo must not be taken for a new
     // wish, or the two would push the window to and fro.

@@ -154,9 +154,11 @@ void refit(WsWindow window) {
     const WsRect rect = ws_with(window, [&](const Record& record) {
         if (!record.displayed || record.displayed->state == WsDisplayState::Minimized)
             return WsRect{};
-        if (record.size_state == WsSizeState::Maximized)
+        const bool is_maximized = record.size_state == WsSizeState::Maximized;
+        if (is_maximized && !ws_display()->arranges_windows())
             return WsRect::at(limits.max_position, limits.max_size);
-        return WsRect::at(screen().scale.from_dots(record.displayed->rect.origin()), record.rect.size());
+        const WsRect place = screen().scale.from_dots(record.displayed->rect);
+        return is_maximized ? place : WsRect::at(place.origin(), record.rect.size());
     });
     if (!rect.empty())
         ws_move_window(window, rect);
