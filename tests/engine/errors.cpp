@@ -158,7 +158,7 @@ TEST_F(Errors, WithoutAScriptAreTheHostsToJudge) {
     } cases[] = {
         {1, RT_HALT, true, false, OB_MODE_RUN, true, true, true},
         {0, RT_HALT, true, false, OB_MODE_RUN, true, false, true},
-        {1, RT_HALT, false, false, OB_MODE_RUN, true, false, true},
+        {1, RT_HALT, false, false, OB_MODE_RUN, true, true, true}, // on the standard error
         {1, RT_GO_ON, true, false, OB_MODE_RUN, true, false, false},
         {1, RT_HALT, true, true, OB_MODE_RUN, true, true, true},
         {1, RT_HALT, true, true, OB_MODE_DESIGN, false, false, false},

@@ -57,7 +57,7 @@ void show_error(COB_THIS* ctx, const RT_ERROR_STRUCT& record, const std::u16stri
     const uint32_t title = record.id < RT_FIRST_FATAL_ERROR ? texts::error_title : texts::fatal_title;
     const std::u16string shown = rt_format_message(texts::terminated, {&text, 1});
     const std::u16string caption = rt_format_message(title, {&number, 1});
-    if (ctx->error_policy.shows_box)
+    if (ctx->error_policy.shows_box) // Nobody may be there to click it away.
         rt_show_message(shown.c_str(), caption.c_str(), false);
     else
         std::fprintf(stderr, "%s\n%s\n", shr_to_utf8(caption).c_str(), shr_to_utf8(shown).c_str());
