@@ -129,6 +129,7 @@ public:
     // anything else that this one has held of theirs.
     void withdrawObjects();
     bool hasWithdrawnObjects() const { return has_withdrawn_objects_; }
+    void shareObjectsAgain() { has_withdrawn_objects_ = false; } // The session goes on without the others.
 
     bool isUnattached(); // it has neither references nor ways to or from other sessions
 

@@ -129,6 +129,8 @@ void OB_PROCESS::Shutdown() {
     while (const Counted<OB_LOCAL_SESSION> session = takeFirst())
         session->close();
     os_threads_join_all();
+    if (main) // A host may run the next application in it.
+        main->shareObjectsAgain();
 }
 
 // --- The one of the process --------------------------------------------------------------------------------
