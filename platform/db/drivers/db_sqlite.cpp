@@ -102,6 +102,7 @@ public:
             forgotten_rollbacks_ += std::exchange(taken_back_, false);
     }
     void check(int result);
+    void enlarge_cache();
     void limit_idle_cache(); // It does nothing during a transaction.
 
 private:
@@ -120,6 +121,7 @@ private:
     std::chrono::steady_clock::time_point waits_since_;
     bool wants_transaction_ = false;
     bool has_begun_ = false;
+    bool has_large_cache_ = false;
     bool taken_back_ = false; // An error has made the database roll the whole transaction back.
     bool damaged_ = false;
     bool is_altered_ = false; // A statement may have left something that isn't in the file.
@@ -178,14 +180,22 @@ SqliteSession::SqliteSession(const DBI_LOGIN& login, const DbOptions& options)
     // A change too large for the cache would otherwise lock the file long before COMMIT: no one else could
     // read then, and while someone reads each further page would wait for the timeout.
     execute("pragma cache_spill = off");
-    // Once changed pages fill the usual 2 MB, each statement reads all others from the file again. The number
-    // means KB since it is negative.
-    execute("pragma cache_size = -200000");
+    enlarge_cache();
 
     // A file that is no database shows at once. One that another connection has locked is taken on trust.
     const int read = api_.sqlite3_exec(db(), "pragma schema_version", nullptr, nullptr, nullptr);
     if (static_cast<uint8_t>(read) != SQLITE_BUSY)
         check(read);
+}
+
+// Once changed pages fill the usual 2 MB, each statement reads all others from the file again. The library
+// looks into the file for this, so while another connection has locked that, it has to wait for the next
+// transaction. Nobody waits for it.
+void SqliteSession::enlarge_cache() {
+    constexpr char SIZE_IN_KB[] = "pragma cache_size = -200000"; // Numbers above 0 would count pages.
+    api_.sqlite3_busy_handler(db(), nullptr, nullptr);
+    has_large_cache_ = api_.sqlite3_exec(db(), SIZE_IN_KB, nullptr, nullptr, nullptr) == SQLITE_OK;
+    api_.sqlite3_busy_handler(db(), wait_for_lock, this);
 }
 
 // Between the transactions of a busy program the file is free for a fraction of a millisecond. Who looks less
@@ -255,6 +265,8 @@ void SqliteSession::before_statement() {
     if (!wants_transaction_)
         return;
     has_begun_ = false;
+    if (!has_large_cache_)
+        enlarge_cache();
     execute(begin_text_);
     has_begun_ = true;
 }
