@@ -99,8 +99,6 @@ std::optional<FN_DDE_TOPIC> origin_of(const FN_DDE_INCOMING* message) {
 }
 
 Result assign(std::initializer_list<std::pair<FnRef, FnText>> targets) {
-    if (std::ranges::any_of(targets, [](const auto& target) { return target.first.value().is_null(); }))
-        return NULL_RESULT;
     for (const auto& [variable, text] : targets)
         variable.set(text);
     return {FN_DDE_DONE, false};

@@ -119,8 +119,7 @@ int16_t choose_color(COB_THIS* ctx, FnRef variable, std::optional<FnRef> palette
     const auto array = [&] {
         return palette ? palette->value().as<OB_NARRAY*>() : nullptr;
     };
-    if (variable.value().is_null() || (palette && palette->value().is_null()) ||
-        !FN_ActObjFindByHwnd(ctx, ws_active_window()))
+    if ((palette && palette->value().is_null()) || !FN_ActObjFindByHwnd(ctx, ws_active_window()))
         return -1;
     WsColor color = variable.value().as<int32_t>();
     WsCustomColors custom = custom_colors_of(ctx, array());

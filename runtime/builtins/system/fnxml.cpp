@@ -51,9 +51,9 @@ uint32_t parse(COB_THIS* ctx, std::optional<ShrXmlError> (*check)(FnText, const 
                            ? check(document, {request.validation, request.switches[0], request.switches[1]})
                            : std::nullopt;
     const std::u16string report = error ? error->report() : u"";
-    if (request.report && !request.report->value().is_null())
+    if (request.report)
         request.report->set(FnText(report));
-    if (!request.report && error)
+    else if (error)
         ob_wait_in(ctx, [&] {
             return FN_MessageBox(report.c_str(), shr_text(ShrText::XmlErrorTitle),
                                  MB_TASKMODAL | MB_ICONSTOP);
