@@ -12,8 +12,9 @@ BASIC = set('any blob boolean byte character date datetime decimal double intege
 FONT = ['integer', 'integer', 'charset', 'fontpitch', 'fontfamily', 'string', 'boolean', 'boolean']
 NAME = re.compile(r'[a-z_][a-z0-9_]*$')
 FIRST_TYPE = 16384
-# Compiled libraries call by slot. This changes only with a decision that they must all be compiled again.
-BOUND_SLOTS = 'cccd02b3d8ea97ed'
+# Compiled libraries call by slot. When a slot that they know moves, they must all be compiled again: only then, or
+# when classes.tsv counts more of them, is there a new digest.
+KNOWN_SLOTS = 'ed3d8d059a4f9274'
 
 ancestor = {c.name: c.ancestor for c in classes}
 class_id = {c.name: int(c.id) for c in classes}
@@ -141,15 +142,19 @@ def check_body(s):
     need(set(numbers) <= bound, s.owner, s.name, 'calls a slot without a function')
 
 
-def check_bound_slots():
-    rows = sorted(f'{class_id[s.owner]} {s.number} {s.served_by}' for s in slots if s.binding != 'none')
-    digest = hashlib.sha256('\n'.join(rows).encode()).hexdigest()[:16]
-    need(digest == BOUND_SLOTS, 'functions changed their slots; the digest is now', digest)
+def check_known_slots():
+    known = []
+    for c in classes:
+        for s in own_slots[c.name][:int(c.known_rows)]:
+            served = next(what for what in (s.served_by, s.event, s.name) if what != '-')
+            known.append(f'{c.id} {s.number} {served}')
+    digest = hashlib.sha256('\n'.join(known).encode()).hexdigest()[:16]
+    need(digest == KNOWN_SLOTS, 'slots that compiled libraries know have moved; their digest is now', digest)
 
 
 check_types()
 for row in classes:
     check_fields(row)
     check_slots(row)
-check_bound_slots()
+check_known_slots()
 sys.exit('\n'.join(faults) or 0)

@@ -12,7 +12,7 @@ def read(name, columns):
 
 
 enums = read('enums', 'id type name number fixed')
-classes = read('classes', 'id name ancestor first_field first_slot fixed')
+classes = read('classes', 'id name ancestor first_field first_slot known_rows fixed')
 fields = read('fields', 'owner number name type default fixed')
 slots = read('slots', 'owner number kind name result arguments served_by binding event fixed')
 errors = read('errors', 'name meaning cause')

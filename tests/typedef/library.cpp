@@ -119,7 +119,7 @@ TEST_F(SystemTypes, PrototypesAndMachineCodeBindAlike) {
             ++bound;
         }
     }
-    EXPECT_EQ(bound, 2215u);
+    EXPECT_GE(bound, 2215u); // New functions add to them.
     EXPECT_EQ(ot_get_dll_funcptr_by_name(ctx, u"HVDLL(vm)", u"fnAbs;ansi"), reinterpret_cast<void*>(fnAbs));
     EXPECT_EQ(kx_find_builtin("fnAb"), nullptr);
 }
