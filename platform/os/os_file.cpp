@@ -661,7 +661,10 @@ bool os_edit_file(const std::string& linked_path, const std::function<bool(std::
         if (error == OsError::None)
             error = next.write(content);
         if (error == OsError::None)
-            error = next.sync(); // This takes longest, so others are looked for behind it.
+            error = next.sync();       // This takes longest, so others are looked for behind it.
+        std::optional<ByteLock> alone; // Others who have got no turn come here at the same time.
+        if (turn->state() != OsLockState::Held)
+            alone.emplace(file.descriptor(), CONTENT, F_WRLCK);
         if (!is_unchanged(file, path, old))
             continue;
         if (error == OsError::None)

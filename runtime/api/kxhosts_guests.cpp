@@ -9,7 +9,6 @@
 #include "groups/loading/oblink.h"
 #include "groups/storage/obgroupops.h"
 #include "host/descriptors/fntask.h"
-#include "host/requests/obshared.h"
 #include "host/run/fnrun.h"
 #include "host/run/obprocess.h"
 #include "host/windows/fnwindow.h"
@@ -64,8 +63,7 @@ std::optional<OB_CLASS_KEY> start_run(COB_THIS* ctx, const FN_GUEST_APPLICATION&
 
 void end_run(COB_THIS* ctx) {
     FN_DestroyAllWindows(ctx);
-    ob_clear_shared_objects(ctx);
-    ob_destroy_process_mgr();
+    ob_end_other_sessions(ctx);
     rt_stop_run(ctx);
 }
 

@@ -58,6 +58,7 @@ int32_t ob_create_local_session(OsModule* instance, const OB_SESSION_SETTINGS& s
         return KX_FAIL;
     }
     (*out)->own_heap_ = heap;
+    (*out)->works_for_ = settings.works_for;
     return KX_OK;
 }
 

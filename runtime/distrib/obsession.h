@@ -129,6 +129,7 @@ public:
     // anything else that this one has held of theirs.
     void withdrawObjects();
     bool hasWithdrawnObjects() const { return has_withdrawn_objects_; }
+    bool worksForClient() const { return works_for_ == FN_WORKS_FOR::Client; }
     void shareObjectsAgain() { has_withdrawn_objects_ = false; } // The session goes on without the others.
 
     bool isUnattached(); // it has neither references nor ways to or from other sessions
@@ -161,7 +162,8 @@ private:
     const Counted<OB_REQUEST_QUEUE> queue_;
     std::atomic<COB_THIS*> context_;
     ShrHeap* own_heap_ = nullptr; // of a runtime that was made with it
-    std::mutex lock_;             // between activating and closing
+    FN_WORKS_FOR works_for_ = FN_WORKS_FOR::Application;
+    std::mutex lock_; // between activating and closing
     bool activated_ = false;
     std::atomic<bool> closed_ = false;
 

@@ -328,6 +328,27 @@ TEST_F(Files, LocksOfOtherProgramsHoldNobodyUpForLong) {
     close(other);
 }
 
+// All of them give up waiting for their turn at the same time.
+TEST_F(Files, ManySaveWhileAStrangerKeepsTheLock) {
+    constexpr int WRITERS = 60;
+    write_file("a", "");
+    const int other = open("a", O_RDONLY);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    std::vector<pid_t> writers;
+    for (int i = 0; i < WRITERS; ++i) {
+        writers.push_back(start([] {
+            return os_edit_file("a", [](std::string& content) {
+                content += 'x';
+                return true;
+            });
+        }));
+    }
+    for (const pid_t writer : writers)
+        EXPECT_TRUE(result_of(writer));
+    EXPECT_EQ(read_file("a"), std::string(WRITERS, 'x'));
+    close(other);
+}
+
 // Nothing can take the place of a file that has lost its name.
 TEST_F(Files, AnOpenProfileThatIsDeletedIsNotWritten) {
     write_file("a.ini", "[s]\nk=1\n");

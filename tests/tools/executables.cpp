@@ -377,6 +377,70 @@ TEST_F(Executables, OutliveTheDestructorsOfTheirOtherSessions) {
     }
 }
 
+// One client's shared object speaks to the server at its end. Another client stays until the server ends,
+// whose own shared object hears of that, and no longer takes him or the server's main session for there.
+TEST_F(Executables, LetSharedObjectsSayGoodbyeOverLinks) {
+    write("n_guest.sru", R"(global type n_guest from nonvisualobject
+        end type
+        type prototypes
+        function long StartServer (string driver, string location, string name, string options, string trace, &
+            ulong idle_ms) library "kxvm126.dll" alias for "DKXStartServer"
+        end prototypes
+        type variables
+        connection link
+        n_guest host, main
+        end variables
+        public subroutine serve (); n_guest ledger
+        SharedObjectRegister("n_guest", "ledger"); SharedObjectGet("ledger", ledger); ledger.main = this
+        StartServer("NamedPipes", "", "shop", "PipeFolder='.'", "", 0)
+        do while not FileExists("served")
+            Yield()
+        loop
+        end subroutine
+        public subroutine enter (string user);
+        link = create connection
+        link.driver = "NamedPipes"; link.application = "shop"; link.options = "PipeFolder='.'"
+        link.userid = user
+        do while link.ConnectToServer() <> 0
+        loop
+        link.CreateInstance(host)
+        end subroutine
+        public subroutine meet (n_guest other); n_guest ledger
+        SharedObjectGet("ledger", ledger); ledger.host = other
+        end subroutine
+        public subroutine hear (string text); if IsValid(main) then main.hear(text)
+        FileClose(FileOpen(text, linemode!, write!))
+        end subroutine
+        event destructor; long start; start = Cpu()
+        do while Cpu() - start < 100 // The links of an application that ends are told so meanwhile.
+        loop
+        if IsValid(host) then host.hear("goodbye")
+        end event)");
+    write("app.sra", application(R"(n_guest guest
+        guest = create n_guest
+        choose case commandline
+        case "serve"
+            guest.serve()
+        case "shared"
+            SharedObjectRegister("n_guest", "guest"); SharedObjectGet("guest", guest)
+            guest.enter("ann")
+        case "stay"
+            guest.enter("bob")
+            guest.host.meet(guest); guest.host.hear("served")
+            do while IsValid(guest.host)
+                Yield()
+            loop
+        end choose)") + R"(event connectionend; n_guest ledger
+        SharedObjectGet("ledger", ledger); ledger.hear("end of " + userid)
+        end event)");
+    EXPECT_EQ(kxbuild().errors, "");
+    const Outcome outcome =
+        shell("export DISPLAY=; ./app serve & ./app shared; ./app stay; touch served; wait");
+    EXPECT_EQ(outcome.errors, "");
+    EXPECT_TRUE(fs::exists(folder / "goodbye"));
+    EXPECT_TRUE(fs::exists(folder / "end of bob"));
+}
+
 // The build makes the window and the DataStore once, without an application.
 TEST_F(Executables, BringTheirRowboardObjects) {
     write("d_cities.srd", "rowboard 1\nquery \"select 7, '京都'\"\nfield id long\nfield name string\n");

@@ -15,7 +15,13 @@ public:
         // It knows that since version 10.5.
         traits_.returning = says_yes(u"select substring_index(version(), '.', 1) * 100 + "
                                      u"substring_index(substring_index(version(), '.', 2), '.', -1) >= 1005");
+        passes_utf8_ = says_yes(u"select @@character_set_client like 'utf8%' and "
+                                u"@@character_set_results like 'utf8%'");
     }
+
+    // In UTF-16 the driver takes each unit whose lower byte is one from D8 to DB, as in Ø and 付, for half a
+    // letter. So it writes bytes that lie behind such a text, and loses the end of one that it reads.
+    bool passes_utf8() const override { return passes_utf8_; }
 
     // The driver takes the statements in a routine's body for further ones of the text.
     bool has_one_result(Text text) const override {
@@ -56,6 +62,7 @@ private:
         return statement.next_row() && db_to_text(statement.value(0)) == u"1";
     }
 
+    bool passes_utf8_ = false;
     uint32_t seconds_ = 0; // A statement may take so many, or any time.
 };
 

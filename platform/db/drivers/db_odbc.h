@@ -99,6 +99,9 @@ public:
     // The driver gives identifiers in capitals, which the server itself writes as texts in small letters.
     virtual bool lowers_guids() const { return false; }
 
+    // The driver damages texts in UTF-16, but passes them on as they are in UTF-8.
+    virtual bool passes_utf8() const { return false; }
+
     // A statement with more values would crash the driver or break the connection.
     virtual uint16_t most_values() const { return INT16_MAX; }
 

@@ -4,6 +4,7 @@
 // call that success. All comes as text or bytes.
 #include "db/db_sqltext.h"
 #include "db/drivers/db_odbc.h"
+#include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
 
 #include <algorithm>
@@ -138,7 +139,9 @@ DbValue integer_or_text(const std::string& ascii) {
 
 OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
     : session_(session), handle_(SQL_HANDLE_STMT, &session.connection()), text_(text) {
-    if (text.find(u"--") != text.npos) // A last comment would take in what the driver adds to the text.
+    // A last comment would take in what the driver adds to the text. MariaDB's driver looks for the text's
+    // end, and misses it right behind a letter that it takes for half of one.
+    if (text.find(u"--") != text.npos || session.traits().dialect == DbDialect::MariaDb)
         text_ += u'\n';
 }
 
@@ -163,7 +166,10 @@ OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) const
         bound.bytes = bytes_of(timestamp_of(*moment));
     } else {
         const std::u16string text = db_to_text(value);
-        bound.bytes = bytes_of_text(text);
+        // The answer comes as text in bytes, whatever was asked for.
+        if (session_.passes_utf8() && (bound.sql_type == SQL_WVARCHAR || parameter.out))
+            bound.c_type = SQL_C_CHAR;
+        bound.bytes = bound.c_type == SQL_C_CHAR ? shr_to_utf8(text) : bytes_of_text(text);
         bound.size = std::max(text.size(), LONGEST_SHORT_TEXT);
         if (bound.sql_type == SQL_WVARCHAR && text.size() > LONGEST_SHORT_TEXT)
             bound.size = 0;
@@ -226,6 +232,8 @@ DbValue OdbcStatement::output(size_t parameter) const {
         throw DbError(shr_text(ShrText::DbValueTooLong));
     if (bound.c_type == SQL_C_BINARY)
         return bound.bytes.substr(0, bound.length);
+    if (bound.c_type == SQL_C_CHAR)
+        return shr_from_utf8(bound.bytes.substr(0, bound.length));
     std::u16string text(bound.length / sizeof(char16_t), u'\0');
     std::memcpy(text.data(), bound.bytes.data(), text.size() * sizeof(char16_t));
     return text;
@@ -255,7 +263,7 @@ void OdbcStatement::prepare() {
     if (prepared_)
         return;
     const std::u16string text = typed_text();
-    handle_.check(api_.SQLPrepareW(handle_, odbc_text(text.c_str()), text.size()));
+    handle_.check(api_.SQLPrepareW(handle_, odbc_text(text.c_str()), SQL_NTS));
     prepared_ = true;
 }
 
@@ -282,8 +290,7 @@ void OdbcStatement::run() try {
     if (direct || !prepared_ || has_several_sets_)
         columns_.reset();
     if (direct) {
-        has_found_nothing_ =
-            !handle_.check(api_.SQLExecDirectW(handle_, odbc_text(text_.c_str()), text_.size()));
+        has_found_nothing_ = !handle_.check(api_.SQLExecDirectW(handle_, odbc_text(text_.c_str()), SQL_NTS));
     } else {
         prepare();
         if (!session_.runs_texts_directly() && !changes_rows(text_))
@@ -434,7 +441,7 @@ std::optional<Units> OdbcStatement::read(size_t column, SQLSMALLINT c_type) {
 
 DbValue OdbcStatement::value(size_t column) {
     const DBI_TYPE type = (*columns_)[column].type;
-    if (type == DBI_CHAR) {
+    if (type == DBI_CHAR && !session_.passes_utf8()) {
         std::optional<std::u16string> text = read<std::u16string>(column, SQL_C_WCHAR);
         if (text && is_lowered_[column])
             std::ranges::transform(*text, text->begin(), shr_lower_ascii);
@@ -444,6 +451,8 @@ DbValue OdbcStatement::value(size_t column) {
         read<std::string>(column, type == DBI_BLOB ? SQL_C_BINARY : SQL_C_CHAR);
     if (!bytes)
         return {};
+    if (type == DBI_CHAR)
+        return shr_from_utf8(*bytes);
     // MariaDB gives a bit itself, and not its digit.
     if (type == DBI_BOOLEAN && (*bytes == std::string(1, '\0') || *bytes == "\1"))
         return int64_t{bytes->front()};

@@ -285,6 +285,7 @@ protected:
 // The one of the process, made on first use and never ended. No reference comes with it.
 SMI_ISERVICE_MANAGER& smi_service_manager();
 
-// For the end of a run: stops all listeners, sends their clients away and breaks the links that are left, so
-// that the threads of the drivers end.
+// For the end of a run: the first stops all listeners and sends their clients away, and the second also
+// breaks the links that are left, so that the threads of the drivers end.
+void smi_send_clients_away();
 void smi_end_all_links();

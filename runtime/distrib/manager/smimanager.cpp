@@ -205,20 +205,35 @@ void SMI_SERVICE_MANAGER::advanceClock(uint32_t ms) {
 
 // The clients are sent away in order, so that they don't take the server for dead. Those whose services don't
 // find the time for it are cut off.
-void SMI_SERVICE_MANAGER::endAllLinks() {
+void SMI_SERVICE_MANAGER::sendClientsAway() {
     for (const Counted<SMI_LISTENER>& listener : listeners()) {
         listener->stopListening();
         listener->closeAllConnections();
     }
-
-    std::unique_lock guard(lock_);
-    const std::vector<Counted<SMI_CONNECTION>> connections = smi_hold_all(connections_);
-    guard.unlock();
+    const std::vector<Counted<SMI_CONNECTION>> connections = this->connections();
     const auto limit = std::chrono::steady_clock::now() + SEND_OFF_TIME;
     for (const Counted<SMI_CONNECTION>& connection : connections)
         connection->awaitSendOff(limit);
-    for (const Counted<SMI_CONNECTION>& connection : connections)
+    for (const Counted<SMI_CONNECTION>& connection : connections) {
+        if (connection->getListener())
+            connection->breakLink();
+    }
+}
+
+void SMI_SERVICE_MANAGER::endAllLinks() {
+    sendClientsAway();
+    for (const Counted<SMI_CONNECTION>& connection : connections())
         connection->breakLink();
+}
+
+std::vector<Counted<SMI_CONNECTION>> SMI_SERVICE_MANAGER::connections() {
+    const std::lock_guard guard(lock_);
+    return smi_hold_all(connections_);
+}
+
+void smi_send_clients_away() {
+    if (is_manager_made)
+        SMI_SERVICE_MANAGER::instance().sendClientsAway();
 }
 
 void smi_end_all_links() {

@@ -27,6 +27,7 @@ public:
     Counted<SMI_CONNECTION> newConnection();
     void removeConnection(SMI_CONNECTION* connection);
     void removeListener(SMI_LISTENER* listener);
+    void sendClientsAway();
     void endAllLinks();
 
     // A failure has been recorded on the owner.
@@ -52,6 +53,7 @@ private:
     Driver* find(const std::u16string& name);
     Driver resolve(std::u16string name);
     std::vector<Counted<SMI_LISTENER>> listeners();
+    std::vector<Counted<SMI_CONNECTION>> connections();
 
     std::atomic<uint32_t> clock_offset_ = 0;
 

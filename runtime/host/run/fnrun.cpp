@@ -8,7 +8,6 @@
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
 #include "host/requests/obdispatch.h"
-#include "host/requests/obshared.h"
 #include "host/run/fnsession.h"
 #include "host/run/fnsessionend.h"
 #include "host/run/obprocess.h"
@@ -131,8 +130,7 @@ int32_t run_session(ShrLog* log, ShrHeap* heap, const std::u16string& executable
         exit_code = run_application(ctx, application_class, info.last_work, session_end);
     }
 
-    ob_clear_shared_objects(ctx);
-    ob_destroy_process_mgr();
+    ob_end_other_sessions(ctx);
     rt_stop_run(ctx);
     if (!exit_code)
         exit_code = static_cast<int32_t>(ctx->exit_code);

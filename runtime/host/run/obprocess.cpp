@@ -2,6 +2,7 @@
 
 #include "distrib/manager/smi.h"
 #include "groups/loading/obliblist.h"
+#include "host/requests/obshared.h"
 #include "host/run/fnruntime.h"
 #include "host/run/fnsession.h"
 #include "os/os_socket.h"
@@ -110,6 +111,20 @@ void await_farewells(std::vector<Counted<OB_LOCAL_SESSION>> sessions) {
 
 } // namespace
 
+std::vector<Counted<OB_LOCAL_SESSION>> OB_PROCESS::sessions() {
+    const std::lock_guard guard(lock_);
+    return sessions_;
+}
+
+// What a client's session has had of his has gone with the link, which shared objects can't see.
+void OB_PROCESS::SendClientsAway() {
+    smi_send_clients_away();
+    for (const Counted<OB_LOCAL_SESSION>& session : sessions()) {
+        if (session->worksForClient())
+            session->withdrawObjects();
+    }
+}
+
 // Sessions go in the order of their creation. Their proxies end with them, on their own threads.
 void OB_PROCESS::Shutdown() {
     std::unique_lock guard(lock_);
@@ -118,14 +133,11 @@ void OB_PROCESS::Shutdown() {
     instance_ = nullptr;
     guard.unlock();
 
-    if (main)
+    if (main) {
         main->releaseObjects();
+        await_farewells(sessions()); // some of them to servers
+    }
     smi_end_all_links();
-    guard.lock();
-    std::vector<Counted<OB_LOCAL_SESSION>> sessions = sessions_;
-    guard.unlock();
-    if (main)
-        await_farewells(std::move(sessions));
     while (const Counted<OB_LOCAL_SESSION> session = takeFirst())
         session->close();
     os_threads_join_all();
@@ -148,6 +160,15 @@ OB_PROCESS& ob_process_mgr() {
 int32_t ob_destroy_process_mgr() {
     ob_process_mgr().Shutdown();
     return KX_OK;
+}
+
+// The main session serves no more calls, so the clients' last events mustn't wait for it in shared objects.
+void ob_end_other_sessions(COB_THIS* ctx) {
+    if (OB_LOCAL_SESSION* main = ob_find_local_session(ctx))
+        main->withdrawObjects();
+    ob_process_mgr().SendClientsAway();
+    ob_clear_shared_objects(ctx);
+    ob_process_mgr().Shutdown();
 }
 
 uint32_t FN_ProcessRegisterMain(COB_THIS* ctx) {

@@ -17,6 +17,9 @@ public:
     int32_t CreateSession(const OB_SESSION_SETTINGS& settings, Counted<OB_LOCAL_SESSION>* out);
     void RemoveSession(OB_LOCAL_SESSION* session);
 
+    // Before the shared objects end, which their last events may need.
+    void SendClientsAway();
+
     // On the main session's thread. Afterwards the other sessions and their threads are gone.
     void Shutdown();
 
@@ -24,6 +27,7 @@ private:
     int32_t create(const OB_SESSION_SETTINGS& settings, OB_LOCAL_SESSION* host,
                    Counted<OB_LOCAL_SESSION>* out);
     Counted<OB_LOCAL_SESSION> takeFirst();
+    std::vector<Counted<OB_LOCAL_SESSION>> sessions();
 
     std::recursive_mutex lock_;
     OsModule* instance_ = nullptr;
@@ -34,6 +38,9 @@ private:
 
 OB_PROCESS& ob_process_mgr();
 KX_API int32_t ob_destroy_process_mgr(); // shuts it down; the object stays
+
+// At the end of the main session's run: clients, shared objects and all others, in this order.
+KX_API void ob_end_other_sessions(COB_THIS* ctx);
 
 // Makes the calling thread the session's owner, and the session the main one: 1, or 0 when there is one.
 KX_API uint32_t FN_ProcessRegisterMain(COB_THIS* ctx);

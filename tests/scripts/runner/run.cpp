@@ -10,7 +10,6 @@
 #include "groups/loading/obcollect.h"
 #include "groups/loading/obversions.h"
 #include "h/rtdb.h"
-#include "host/requests/obshared.h"
 #include "host/run/obprocess.h"
 #include "numbers/classes.h"
 #include "rowboard/fnrblibrary.h"
@@ -150,7 +149,7 @@ public:
         start_application(application.c_str());
         FN_ProcessRegisterMain(ctx);
     }
-    ~Run() { end_other_sessions(); }
+    ~Run() { ob_end_other_sessions(ctx); }
 
     Outcome call_case(const std::string& database) {
         if (!database.empty()) {
@@ -177,7 +176,7 @@ public:
 
     // Other sessions let go of this one's objects in their own time, so they are ended first.
     uint32_t blocks_in_use() {
-        end_other_sessions();
+        ob_end_other_sessions(ctx);
         FN_ProcessRegisterMain(ctx);
         while (execute_request(ctx)) {
         }
@@ -188,11 +187,6 @@ public:
     }
 
 private:
-    void end_other_sessions() {
-        ob_clear_shared_objects(ctx);
-        ob_destroy_process_mgr();
-    }
-
     Outcome failure() {
         if (!ctx->pending_exception)
             return {ctx->stop ? "halted" : "(failed without an error)", "", ""};
