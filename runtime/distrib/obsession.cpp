@@ -331,3 +331,7 @@ bool OB_FOREIGN_CLASS::isCounterpartOf(COB_THIS* ctx, OB_CLASS_KEY own) const {
     const size_t own_mark = own_name.find(BESIDE);
     return own_mark != own_name.npos && shr_names_equal(name_.substr(mark), own_name.substr(own_mark));
 }
+
+bool OB_FOREIGN_CLASS::isNamedLike(COB_THIS* ctx, OB_CLASS_KEY own) const {
+    return !name_.empty() && ob_names_class(ob_key_type(own)) && shr_names_equal(name_, full_name(ctx, own));
+}

@@ -77,6 +77,7 @@ public:
     // Whether both are declared beside a class, and have the same own name. A peer's class may have another
     // name than the one that stands for it here, and so have the types that it declares for itself.
     bool isCounterpartOf(COB_THIS* ctx, OB_CLASS_KEY own) const;
+    bool isNamedLike(COB_THIS* ctx, OB_CLASS_KEY own) const; // so it is that class, or another version of it
 
 private:
     OB_CLASS_KEY key_ = ob_class_key(OB_NO_GROUP, OB_NO_CLASS);

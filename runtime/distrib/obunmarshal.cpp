@@ -15,6 +15,7 @@
 #include "distrib/state/smierr.h"
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "numbers/classes.h"
 
 #include <algorithm>
@@ -65,9 +66,12 @@ private:
         *group_ = ob_key_group(type);
     }
 
+    // Code can have kept its version of a class though a patch brings another (groups/loading/obversions.h).
     OB_CLASS_KEY find(const OB_FOREIGN_CLASS& wanted) const {
-        const bool is_counterpart = border_.isOutside() && wanted.isCounterpartOf(ctx_, declared_.type);
-        return is_counterpart ? declared_.type : wanted.find(ctx_);
+        const bool is_declared = border_.isOutside() ? wanted.isCounterpartOf(ctx_, declared_.type)
+                                                     : ctx_->clear_new_data == OB_SEVERAL_FILES &&
+                                                           wanted.isNamedLike(ctx_, declared_.type);
+        return is_declared ? declared_.type : wanted.find(ctx_);
     }
 
     // A peer could call any class an enumeration or a structure.

@@ -194,8 +194,13 @@ std::string doc_file() {
     file.add(u"gone", "\x3C\x08\x01"s);
     file.add(u"(", "\x09\x6A\2\0\x6D\xF0"s);    // a sign of the third font
     file.add(u"\xF061", "\x4F\x4A\2\0"s, true); // and another as a letter
-    file.add(u"\x13 MERGEFIELD \"n\" \\* X\x14\x64\x15\x13 PAGE \x14\x37\x15\r");
+    file.add(u"\x13 MERGEFIELD \"n\" \\* X\x14\x64\x15\x13 PAGE \x14\x37\x15"
+             u"\x13 EQ \\o\\ad(\\s\\up 9(reading),word)\x15\r");
     file.end_paragraph(0, "\x5E\x84\xD0\x02\x13\xA4\x78\0\x14\xA4\xF0\0"s); // from the left, above and below
+    file.add(u"c\r"); // a cell of a table within the other, and the end of its row
+    file.end_paragraph(0, "\x4B\x24\x01"s);
+    file.add(u"\r");
+    file.end_paragraph(0, "\x4B\x24\x01\x4C\x24\x01"s);
     file.add(u"a\x07\x62\x07");
     file.end_paragraph();
     file.add(u"\x07");
@@ -218,7 +223,7 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     const std::string whole = doc_file();
     std::ofstream("a.doc") << whole;
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
-    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCμαd7\r\na\tb\t");
+    EXPECT_EQ(text(), u"Title\r\ncafé 日本 \uFFFCμαd7word\r\nc\t\r\na\tb\t");
     rtc->SaveDocument(edit, u"b.doc", RtcFormat::Doc);
     std::stringstream rtf;
     rtf << std::ifstream("b.doc").rdbuf();
@@ -231,7 +236,8 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     read_damaged(whole);
 }
 
-// A box, and a group of an image and a box. The texts of the boxes lie behind the others.
+// A box, a group of an image and a box, and one that stands in a line, though it tells that it lies behind
+// the text. The texts of the boxes lie behind the others.
 TEST_F(RichText, PutsWhatLiesBesideTheTextIntoIt) {
     using namespace std::string_literals;
     const WorkingFolder folder;
@@ -253,26 +259,26 @@ TEST_F(RichText, PutsWhatLiesBesideTheTextIntoIt) {
     };
 
     DocFileBuilder file;
-    file.add(u"a\x08-b\x08 c\x08\r");
+    file.add(u"a\x08-b\x08 c\x08 \x13 SHAPE \x14\x08\x01\x15-d\r");
     file.end_paragraph(0, "\x5E\x84\xD0\x02"s);
     const size_t length = file.length();
-    file.add(u"Box\r\rMember\r\rno\r\r");
+    file.add(u"Box\r\rMember\r\rno\r\rline\r\r");
     file.end_paragraph();
     const std::string image = record(0x6E0, 0xF01E, std::string(17, 0) + ws_encode_png(WsSurface({2, 1})));
     const std::string images = record(1, 0xF001, record(0, 0xF007, std::string(36, 0) + image));
     const std::string group =
         record(0, 0xF003, shape(20) + shape(21, record(1, 0xF00B, "\x04\x41"s + numbers({1}))) + shape(22));
     const std::string drawing =
-        record(0, 0xF002, record(0, 0xF003, shape(1) + shape(10) + group + shape(30)));
+        record(0, 0xF002, record(0, 0xF003, shape(1) + shape(10) + group + shape(30) + shape(40)));
     file.add_part(0x22A, record(0, 0xF000, images) + "\0"s + drawing);
     constexpr uint16_t BESIDE = 0x4040, BEHIND = 0x4060;
-    file.add_part(0x1DA,
-                  numbers({1, 4, 7, 8}) + anchor(10, BESIDE) + anchor(20, BESIDE) + anchor(30, BEHIND));
-    file.add_part(0x25A, numbers({0, 5, 13, 17}) + box(10) + box(22) + box(30));
+    file.add_part(0x1DA, numbers({1, 4, 7, 18, 19}) + anchor(10, BESIDE) + anchor(20, BESIDE) +
+                             anchor(30, BEHIND) + anchor(40, BEHIND));
+    file.add_part(0x25A, numbers({0, 5, 13, 17, 23}) + box(10) + box(22) + box(30) + box(40));
     const std::string whole = file.bytes(length, 0);
     std::ofstream("a.doc") << whole;
     EXPECT_EQ(rtc->InsertDocument(edit, u"a.doc", true, RtcFormat::Doc), RTC_DONE);
-    EXPECT_EQ(text(), u"a\r\nBox\r\n-b\uFFFC\r\nMember\r\n c");
+    EXPECT_EQ(text(), u"a\r\nBox\r\n-b\uFFFC\r\nMember\r\n c \r\nline\r\n-d");
     read_damaged(whole);
 }
 

@@ -344,6 +344,56 @@ end event
               "use\n5, error 13, error 13, error 13, error 13, error 13, error 21, error 21, \n");
 }
 
+// The application declares the variables that the library uses. It may make an object of its own class.
+TEST_F(Versions, AGlobalVariableThatHasBecomeAnotherIsAnError) {
+    const auto variables = [](const std::string& text) {
+        return "global variables\n" + text + "end variables\n";
+    };
+    build("plugin",
+          {{"plugin.sra",
+            variables("long same = 1\nlong one = 2\nlong several[2]\nlong grid[2, 3]\nlong object\n") +
+                "global type plugin from application\nend type\n"},
+           {"n_user.sru", user_object("n_user", "nonvisualobject", "", R"(public function string use ();
+string seen
+long i
+for i = 1 to 6
+    try
+        choose case i
+        case 1; seen += String(same)
+        case 2; seen += ClassName(sqlca)
+        case 3; one ++
+        case 4; several[1] = 3
+        case 5; seen += String(grid[1, 2])
+        case 6; seen += String(object)
+        end choose
+    catch (runtimeerror problem)
+        seen += "error " + String(problem.number)
+    end try
+    seen += ", "
+next
+return seen
+end function
+)")}});
+    build("app",
+          {{"app.sra",
+            "forward\nglobal type app from application\nend type\nglobal n_login sqlca\nend forward\n" +
+                variables("long grid[3, 3]\nlong one[2]\nlong several\nlong same = 10\nn_login object\n") +
+                R"(global type app from application
+end type
+event open;
+string name = "n_user"
+nonvisualobject user
+AddToLibraryList("plugin")
+user = create using name
+MessageBox("use", user.dynamic use())
+MessageBox("again", user.dynamic use())
+end event
+)"},
+           {"n_login.sru", "global type n_login from transaction\nend type\n"}});
+    EXPECT_EQ(shell("./app"), "use\n10, n_login, error 11, error 11, error 11, error 11, \n"
+                              "again\n10, n_login, error 11, error 11, error 11, error 11, \n");
+}
+
 // Between the calls another library takes the place of the one that has the class.
 TEST_F(Versions, CodeThatHasRunMeetsAnotherVersionOfAClass) {
     const auto item = [](const std::string& variables) {
@@ -378,6 +428,61 @@ MessageBox("two", walker.dynamic walk(item))
 end event
 )"}});
     EXPECT_EQ(shell("./app"), "one\n1000 120\ntwo\n10000 300\n");
+}
+
+// Its numbers are those of the library that leaves the list, which the heirs' own code has in part not used
+// yet. All else of that library goes.
+TEST_F(Versions, AClassInUseKeepsItsAncestor) {
+    const auto base = [](const std::string& variables, const std::string& name) {
+        return user_object("n_base", "nonvisualobject", variables,
+                           "public function string who ();\nreturn \"" + name + "\"\nend function\n");
+    };
+    const auto library = [](const std::string& name) {
+        return "global type f_library from function_object\nend type\n"
+               "global function string f_library ();\nreturn \" " +
+               name + "\"\nend function\n";
+    };
+    build("patch", {{"patch.sra", "global type patch from application\nend type\n"},
+                    {"f_library.srf", library("patch")},
+                    {"n_base.sru", base("string added\nlong y = 20\nlong x = 10\n", "new")}});
+    build("main",
+          {{"main.sra", "global type main from application\nend type\n"},
+           {"f_library.srf", library("main")},
+           {"n_base.sru", base("long x = 1\nlong y = 2\n", "old")},
+           {"n_looked_into.sru", user_object("n_looked_into", "n_base", "",
+                                             "public function string all ();\nreturn String(x) + who()\n"
+                                             "end function\n")},
+           {"n_heir.sru", user_object("n_heir", "n_base", "long own = 5\n",
+                                      "public function string some ();\nreturn String(x) + f_library()\n"
+                                      "end function\npublic function string all ();\n"
+                                      "return String(x) + \" \" + String(y) + \" \" + String(own) + who() + "
+                                      "f_library()\nend function\n")}});
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+string heir = "n_heir", base = "n_base", other = "n_looked_into"
+nonvisualobject first, second, third, fourth
+SetLibraryList("patch,main")
+first = create using heir
+MessageBox("some", first.dynamic some() + " " + FindClassDefinition(other).ancestor.name)
+SetLibraryList("main")
+second = create using heir
+third = create using base
+fourth = create using other
+MessageBox("all", first.dynamic all() + ", " + second.dynamic all() + ", " + third.dynamic who() + ", " + fourth.dynamic all())
+destroy first
+destroy second
+destroy third
+destroy fourth
+SetLibraryList("")
+SetLibraryList("main")
+first = create using heir
+MessageBox("anew", first.dynamic all())
+end event
+)"}});
+    EXPECT_EQ(shell("./app"), "some\n10 patch n_base\n"
+                              "all\n10 20 5new main, 10 20 5new main, old, 10new\n"
+                              "anew\n1 2 5old main\n");
 }
 
 // The object's session has got the newer library, its caller works on with the older one.
@@ -462,6 +567,47 @@ MessageBox("seen", caller.dynamic run())
 end event
 )"}});
     EXPECT_EQ(shell("./app"), "seen\n12, 16, error 39, error 21, error 21, error 21, error 21, \n");
+}
+
+// The caller has used its class before the patch came, and so keeps it. The object's session has the patch's.
+TEST_F(Versions, AStructureComesBackFromAnotherSessionAsItsCallerKnowsIt) {
+    const auto point = [](const std::string& fields) {
+        return "global type s_point from structure\n" + fields + "end type\n";
+    };
+    build("patch", {{"patch.sra", "global type patch from application\nend type\n"},
+                    {"s_point.srs", point("long y\nlong x\n")}});
+    build("main",
+          {{"main.sra", "global type main from application\nend type\n"},
+           {"s_point.srs", point("long x\nlong y\n")},
+           {"n_far.sru", user_object("n_far", "nonvisualobject", "s_point kept\n",
+                                     "public function s_point next (s_point point);\n"
+                                     "point.x += 10\nreturn point\nend function\n")},
+           {"n_caller.sru", user_object("n_caller", "nonvisualobject", "", R"(public function string run ();
+n_far far
+s_point point, other
+SharedObjectRegister("n_far", "far")
+SharedObjectGet("far", far)
+point.x = 1
+point.y = 2
+far.kept = far.next(point)
+other = far.kept
+SharedObjectUnregister("far")
+return String(other.x) + " " + String(other.y)
+end function
+)")}});
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+string name = "n_caller"
+nonvisualobject caller
+SetLibraryList("main")
+caller = create using name
+MessageBox("before", caller.dynamic run())
+SetLibraryList("patch,main")
+MessageBox("after", caller.dynamic run())
+end event
+)"}});
+    EXPECT_EQ(shell("./app"), "before\n11 2\nafter\n11 2\n");
 }
 
 // The same classes, as they are in an older and in a newer build.

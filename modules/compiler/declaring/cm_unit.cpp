@@ -2,6 +2,7 @@
 
 #include "classes/routines/obproto.h"
 #include "classes/types/obancest.h"
+#include "classes/types/obdigest.h"
 #include "classes/types/obenum.h"
 #include "classes/types/obfield.h"
 #include "classes/types/obtype.h"
@@ -306,8 +307,8 @@ std::optional<Type> Unit::type_of_local(const LookSymTable& variables, uint32_t 
 }
 
 uint16_t Unit::global_reference(const Text& name, const Type& type) {
-    return id_or_fail(
-        ob_add_glbsym_var(ctx, group, name.c_str(), OB_GLBSYM_REFERENCE, code_of(type), OB_NO_ID));
+    const uint16_t noted = ob_variable_digest(ctx, type.group, type.code, type.array, type.bounds);
+    return id_or_fail(ob_add_glbsym_var(ctx, group, name.c_str(), OB_GLBSYM_REFERENCE, noted, OB_NO_ID));
 }
 
 std::optional<std::pair<Type, int64_t>> Unit::find_enum_value(const Text& name) {

@@ -278,6 +278,17 @@ void DocFile::find_bands() {
     footer = story(FOOTER);
 }
 
+// Whether the shape is what a field shows: so it has the place of a letter, though it tells another layer.
+bool DocFile::stands_in_line(size_t position) const {
+    constexpr std::u16string_view FIELD = u"\x13 SHAPE ";
+    constexpr char16_t FIELD_RESULT = 0x14;
+    constexpr size_t LONGEST = 200; // so that a file with many shapes doesn't take long
+    std::u16string_view before = std::u16string_view(text).substr(0, position);
+    before.remove_prefix(before.size() - std::min(before.size(), LONGEST));
+    const size_t field = before.rfind(FIELD.front());
+    return before.ends_with(FIELD_RESULT) && field != before.npos && before.substr(field).starts_with(FIELD);
+}
+
 // Each shape has a place in the text, and each box its own part of a text that lies behind the others.
 void DocFile::find_shapes() {
     constexpr size_t SHAPE_SIZE = 26, SIDES = 4, FLAGS_OF_SHAPE = 20; // where a shape lies, in twips
@@ -307,14 +318,15 @@ void DocFile::find_shapes() {
                 const uint32_t twips = number(item, SIDES + index * sizeof(int32_t), sizeof(int32_t));
                 return std::clamp(static_cast<int32_t>(twips), -FARTHEST_SIDE, FARTHEST_SIDE);
             };
+            const size_t position = text_start + anchors.bound(anchor);
             const auto members = placed.find(number(item, 0, sizeof(uint32_t)));
             if (members == placed.end() ||
-                (number(item, FLAGS_OF_SHAPE, sizeof(uint16_t)) & LAYER) == BEHIND_TEXT)
+                ((number(item, FLAGS_OF_SHAPE, sizeof(uint16_t)) & LAYER) == BEHIND_TEXT &&
+                 !stands_in_line(position)))
                 continue;
             const bool is_group = members->second.size() > 1; // Then the sides are those of all together.
             const WsSize size = is_group ? WsSize{} : WsRect{side(0), side(1), side(2), side(3)}.size();
             for (const DrawnShape& shape : members->second) {
-                const size_t position = text_start + anchors.bound(anchor);
                 if (shape.image != 0)
                     shapes.emplace(position, Shape{{}, {stored_image(shape.image), size}});
                 for (auto [text, end] = texts.equal_range(shape.number); text != end; ++text)

@@ -97,6 +97,7 @@ private:
     std::string_view part(size_t entry) const;
     bool read_text();
     void find_bands();
+    bool stands_in_line(size_t position) const;
     void find_shapes();
     std::string_view stored_image(size_t number) const;
     void read_styles();

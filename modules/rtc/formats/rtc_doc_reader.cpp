@@ -44,6 +44,8 @@ enum Code : uint16_t {
     PICTURE_PLACE = 0x6A03,
 
     ENDS_ROW = 0x2417,
+    ENDS_INNER_CELL = 0x244B, // of a table within another, whose cells end like paragraphs
+    ENDS_INNER_ROW = 0x244C,
     ALIGNMENT = 0x2461,
     OLD_ALIGNMENT = 0x2403,
     LEFT_MARGIN = 0x845E,
@@ -85,9 +87,9 @@ struct Look {
     size_t picture_place = SIZE_MAX; // Nothing lies there.
 };
 
-bool ends_row(std::string_view paragraph_properties) {
-    return std::ranges::any_of(doc_properties(paragraph_properties), [](const DocProperty& property) {
-        return property.code == ENDS_ROW && property.value != 0;
+bool has(std::string_view paragraph_properties, std::initializer_list<Code> codes) {
+    return std::ranges::any_of(doc_properties(paragraph_properties), [&](const DocProperty& property) {
+        return std::ranges::count(codes, property.code) && property.value != 0;
     });
 }
 
@@ -249,8 +251,8 @@ private:
 
     // Its mark follows the range.
     void paragraph(Passage& passage, WsTextRange range) {
-        const bool is_cell = file_.text[range.to] == CELL_END;
         const DocFile::Paragraph own = file_.paragraph_at(std::min(range.to, file_.text.size() - 1));
+        const bool is_cell = file_.text[range.to] == CELL_END || has(own.properties, {ENDS_INNER_CELL});
         Look look = plain_;
         Format format;
         apply_style(own.style, look, format);
@@ -269,9 +271,9 @@ private:
             at = end;
         }
         append_text(passage,
-                    is_cell && !ends_row(own.properties) ? u"\t"
-                    : ends_page(range.to)                ? std::u16string_view(&PAGE_BREAK, 1)
-                                                         : PARAGRAPH_END,
+                    is_cell && !has(own.properties, {ENDS_ROW, ENDS_INNER_ROW}) ? u"\t"
+                    : ends_page(range.to) ? std::u16string_view(&PAGE_BREAK, 1)
+                                          : PARAGRAPH_END,
                     look.style);
     }
 
@@ -390,6 +392,8 @@ private:
         std::optional<Inset> inset = inset_of(ended.instruction, ended.result);
         if (inset && !keeper())
             passage.back().append(Run(std::move(*inset), style));
+        else if (!ended.becomes_inset) // It had no result.
+            put(passage, text_in(ended.instruction), style);
     }
 
     const DocFile& file_;

@@ -86,19 +86,31 @@ std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string sh
     return name.empty() ? std::nullopt : std::optional<Inset>(Field{std::move(name), std::move(shown)});
 }
 
-std::optional<char16_t> symbol_in(std::u16string_view instruction) {
+// Such as "EQ \o\ad(\s\up 9(reading),words)".
+static std::u16string words_with_reading(std::u16string_view equation) {
+    constexpr std::u16string_view BETWEEN = u"),";
+    const size_t end = equation.rfind(u')'), between = equation.rfind(BETWEEN);
+    if (between >= end || equation.find(u"\\s\\up") == equation.npos)
+        return u"";
+    const size_t start = between + BETWEEN.size();
+    return std::u16string(equation.substr(start, end - start));
+}
+
+std::u16string text_in(std::u16string_view instruction) {
     instruction = shr_str_trim(instruction, true);
     const std::u16string_view keyword = keyword_of(instruction);
+    if (shr_names_equal(keyword, u"EQ"))
+        return words_with_reading(instruction);
     if (!shr_names_equal(keyword, u"SYMBOL"))
-        return std::nullopt;
+        return u"";
     const std::string number = shr_to_utf8(first_argument(instruction.substr(keyword.size())));
     const bool is_hex = number.starts_with("0x") || number.starts_with("0X");
     uint16_t code = 0;
     std::from_chars(number.data() + (is_hex ? 2 : 0), number.data() + number.size(), code, is_hex ? 16 : 10);
     constexpr std::u16string_view FONT = u"\\f ";
-    const size_t font = instruction.find(FONT);
-    return font == instruction.npos ? code
-                                    : symbol_of(first_argument(instruction.substr(font + FONT.size())), code);
+    if (const size_t font = instruction.find(FONT); font != instruction.npos)
+        code = symbol_of(first_argument(instruction.substr(font + FONT.size())), code);
+    return std::u16string(1, code);
 }
 
 void drop_last_end(Passage& passage) {

@@ -59,8 +59,9 @@ std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string sh
 bool is_symbol_font(std::u16string_view face);
 char16_t symbol_of(std::u16string_view face, char16_t unit);
 
-// The sign of a field that is one, which often has no text.
-std::optional<char16_t> symbol_in(std::u16string_view instruction);
+// What the instruction itself says to show, since such fields often last showed no text: a sign, or the words
+// that have their reading above them.
+std::u16string text_in(std::u16string_view instruction);
 
 // --- The clipboard -----------------------------------------------------------------------------------------
 

@@ -127,11 +127,29 @@ std::u16string decoded(std::string_view bytes) {
     return shr_to_wide(bytes, told_code_page(bytes).value_or(unnamed_code_page()));
 }
 
+// Word processors mark what only others are to show by "<![if ...]>" and "<![endif]>", which the parser would
+// take for text. So zeros stand in their place, also within comments. It would take "o:p" for a paragraph.
+void hide_additions(std::u16string& text) {
+    constexpr size_t LONGEST = 200;
+    constexpr std::u16string_view END = u"]>";
+    for (size_t at = 0; (at = text.find(u"<![", at)) != text.npos; at++) {
+        const std::u16string_view mark = std::u16string_view(text).substr(at, LONGEST);
+        const size_t end = mark.find(END);
+        if (end < mark.find(u'>') && (mark.starts_with(u"<![if ") || mark.starts_with(u"<![endif]")))
+            std::fill_n(text.begin() + static_cast<ptrdiff_t>(at), end + END.size(), u'\0');
+    }
+    for (const std::u16string_view tag : {u"<o:p", u"</o:p"}) {
+        for (size_t at = 0; (at = text.find(tag, at)) != text.npos; at++)
+            text[at + tag.find(u':')] = u'-';
+    }
+}
+
 } // namespace
 
 std::string html_text(std::string_view bytes) {
     constexpr char16_t UNKNOWN = 0xFFFD, FIRST_HIGH = 0xD800, FIRST_LOW = 0xDC00, LAST_LOW = 0xDFFF;
     std::u16string text = decoded(bytes);
+    hide_additions(text);
     std::erase(text, u'\0');
     const auto is_low = [&](size_t at) {
         return at < text.size() && text[at] >= FIRST_LOW && text[at] <= LAST_LOW;

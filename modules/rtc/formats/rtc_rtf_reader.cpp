@@ -318,10 +318,10 @@ private:
         } else if (const auto band = look_up(MARGIN_BANDS, name)) {
             group_.band = *band;
         } else if (name == "fldrslt") {
-            const std::optional<char16_t> symbol = symbol_in(instruction_);
+            const std::u16string own_text = text_in(instruction_);
             group_.target = inset_of(instruction_) ? Target::FieldData : Target::Text;
-            if (symbol) {
-                text({*symbol});
+            if (!own_text.empty()) {
+                text(own_text);
                 group_.target = Target::Skipped;
             }
         } else if (name == "shptxt") {

@@ -5,6 +5,7 @@
 #include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
 #include "classes/types/obtype.h"
+#include "numbers/classes.h"
 
 #include <string_view>
 
@@ -67,6 +68,12 @@ uint16_t ob_field_digest(COB_THIS* ctx, const OB_GROUP* group, uint16_t type, bo
         digest.add(static_cast<uint32_t>(dimension.upper));
     }
     return OB_FIELD_DIGEST | digest.bits(OB_FIELD_DIGEST_BITS);
+}
+
+uint16_t ob_variable_digest(COB_THIS* ctx, OB_GROUP* group, uint16_t type, bool array,
+                            std::span<const OB_BOUNDS> bounds) {
+    const bool is_object = ob_names_class(type) && !ob_is_type_enum(ctx, group, type);
+    return ob_field_digest(ctx, group, is_object ? classes::korvobject : type, array, bounds);
 }
 
 bool ob_is_field_as_noted(COB_THIS* ctx, const OB_FIELD_REFERENCE& field, uint16_t noted) {

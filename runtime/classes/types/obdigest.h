@@ -20,6 +20,10 @@ constexpr uint32_t OB_FIELD_DIGEST_BITS = 13;
 constexpr uint16_t OB_FIELD_DIGEST = OB_SHAPE | 1u << OB_FIELD_DIGEST_BITS;
 KX_API uint16_t ob_field_digest(COB_THIS* ctx, const OB_GROUP* group, uint16_t type, bool array,
                                 std::span<const OB_BOUNDS> bounds);
+// The same for a global variable, which a group's reference to it has as its type. An application can declare
+// "sqlca" and others as objects of its own classes, so these all count alike.
+KX_API uint16_t ob_variable_digest(COB_THIS* ctx, OB_GROUP* group, uint16_t type, bool array,
+                                   std::span<const OB_BOUNDS> bounds);
 // Whether code that has noted one of these can use the field.
 bool ob_is_field_as_noted(COB_THIS* ctx, const OB_FIELD_REFERENCE& field, uint16_t noted);
 

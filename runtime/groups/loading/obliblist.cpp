@@ -5,14 +5,17 @@
 #include "core/context/obcontext.h"
 #include "core/context/obentryname.h"
 #include "core/context/obmemory.h"
+#include "core/symbols/obglbsym.h"
 #include "groups/loading/obgrptab.h"
 #include "groups/loading/obloader.h"
+#include "groups/loading/obversions.h"
 #include "kx_log.h"
 #include "os/os_application.h"
 #include "shr/files/shr_library.h"
 #include "shr/text/shr_text.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -58,13 +61,42 @@ std::vector<OB_LIBRARY*> leaving_libraries(const COB_THIS* ctx, Names names) {
     return leaving;
 }
 
-// Frees the slots of the library's groups, but for the system types'. False when some can't go yet.
-bool free_groups(COB_THIS* ctx, const OB_LIBRARY* library) {
-    bool all = true;
-    for (const uint32_t id : ids_of(library)) {
-        if (ob_group_slot(ctx, id)->lock_state != OB_LOCK_SYSTEM)
-            all &= ob_free_group_slot(ctx, id);
+// The groups from whose classes those of other loaded groups descend. They tell the numbers of these ones'
+// members, and so stay as long.
+std::set<uint32_t> groups_with_heirs(const COB_THIS* ctx) {
+    std::set<uint32_t> ids;
+    for (uint32_t id = 0; ctx->clear_new_data == OB_SEVERAL_FILES && id < ctx->group_slots->count; ++id) {
+        const OB_GROUP* heir = ob_group_if_loaded(ctx, id);
+        const OB_GLBSYM_TABLE* globals = heir ? heir->globals : nullptr;
+        for (uint32_t index = 0; globals && index < globals->used; ++index) {
+            const OB_GLBSYM_ENTRY symbol = ob_glbsym_state(globals->entries[index]);
+            if (symbol.scope() == OB_GLBSYM_REFERENCE && symbol.kind() == OB_GLBSYM_CLASS &&
+                symbol.access() == 0 && symbol.is_resolved())
+                ids.insert(globals->entries[index].group);
+        }
     }
+    return ids;
+}
+
+// Frees the slots of the libraries' groups, but for the system types'. False when some can't go yet, as those
+// with heirs that stay.
+bool free_groups(COB_THIS* ctx, std::span<OB_LIBRARY* const> libraries) {
+    bool all, goes_on;
+    do {
+        all = true;
+        goes_on = false;
+        const std::set<uint32_t> with_heirs = groups_with_heirs(ctx);
+        for (const OB_LIBRARY* library : libraries) {
+            for (const uint32_t id : ids_of(library)) {
+                const OB_GROUP_SLOT* slot = ob_group_slot(ctx, id);
+                if (slot->lock_state == OB_LOCK_SYSTEM || !slot->entry_name)
+                    continue;
+                const bool is_free = !with_heirs.contains(id) && ob_free_group_slot(ctx, id);
+                all &= is_free;
+                goes_on |= is_free;
+            }
+        }
+    } while (!all && goes_on);
     return all;
 }
 
@@ -145,10 +177,9 @@ uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t co
     const std::vector<OB_LIBRARY*> old = ob_libraries_of(ctx->lib_list);
     const std::vector<OB_LIBRARY*> leaving = leaving_libraries(ctx, {names, count});
     bool keep_groups = new_loader || old.size() > leaving.size() + 1;
-    for (const OB_LIBRARY* library : leaving)
-        keep_groups |= !free_groups(ctx, library);
+    keep_groups |= !free_groups(ctx, leaving);
     if (!keep_groups && !old.empty())
-        keep_groups = !free_groups(ctx, old.front()); // the engine's
+        keep_groups = !free_groups(ctx, std::span(old).first(1)); // the engine's
     table->list_changes = false;
 
     replace_list(ctx, list, {names, count});
@@ -277,8 +308,7 @@ void ob_liblist_remove_id(OB_LIBRARY* library, uint32_t id) {
 
 void ob_liblist_free(COB_THIS* ctx, ShrList* list) {
     const std::vector<OB_LIBRARY*> libraries = ob_libraries_of(list);
-    for (const OB_LIBRARY* library : libraries)
-        free_groups(ctx, library);
+    free_groups(ctx, libraries);
     for (OB_LIBRARY* library : libraries)
         free_library(ctx, library);
     shr_list_destroy(list);

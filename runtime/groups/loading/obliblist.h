@@ -14,8 +14,8 @@
 enum OB_LIBRARY_KIND : uint32_t { OB_LIBRARY_LISTED = 0, OB_LIBRARY_ENGINE = 1, OB_LIBRARY_OUTSIDE = 2 };
 
 // Replaces the list. Libraries that leave it take their groups along, whose instances run their destructor
-// events; the others keep theirs. 1, or 0 when nothing was changed: a child runtime uses the list, or the
-// call comes from such an event.
+// events; the others keep theirs, and what their classes descend from. 1, or 0 when nothing was
+// changed: a child runtime uses the list, or the call comes from such an event.
 KX_API uint32_t ob_set_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t count, bool new_loader);
 KX_API int32_t ob_add_liblist(COB_THIS* ctx, const char16_t* const* names, uint32_t count); // 1 or -2
 // 1, or -2 when a library that would leave has instances.

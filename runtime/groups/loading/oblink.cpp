@@ -43,8 +43,14 @@ bool has_type_of(COB_THIS* ctx, OB_GROUP* group, const OB_GLBSYM_ENTRY& referenc
                           ? ob_group_data(ctx, found.group)
                           : nullptr;
     const OB_LOOKUP_ENTRY* variable = owner ? ob_looksym_entry(&owner->shared, found.id) : nullptr;
-    return !variable || ob_shape_of(ctx, group, reference.type, false) ==
-                            ob_shape_of(ctx, owner, variable->node.type, false);
+    if (!variable)
+        return true;
+    const bool tells_all = (reference.type & OB_FIELD_DIGEST) == OB_FIELD_DIGEST; // Older libraries don't.
+    return tells_all ? reference.type == ob_variable_digest(ctx, owner, variable->node.type,
+                                                            variable->node.is_array(),
+                                                            ob_field_bounds(&owner->shared, *variable))
+                     : ob_shape_of(ctx, group, reference.type, false) ==
+                           ob_shape_of(ctx, owner, variable->node.type, false);
 }
 
 std::u16string message_with(uint32_t id, const char16_t* argument) {
@@ -90,7 +96,8 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
         entry = ob_glbsym_entry(group->globals, index);
         update(&entry->group, found.group);
         update(&entry->id, found.id);
-        if (kind == OB_GLBSYM_FUNC || !resolved)
+        // A variable's reference keeps the type that its code expects, for the next search.
+        if (kind == OB_GLBSYM_FUNC || (kind == OB_GLBSYM_CLASS && !resolved))
             update(&entry->type, found.type);
         update(&entry->flags, (entry->flags & ~OB_GLBSYM_RESOLUTION) | (resolved ? OB_GLBSYM_RESOLVED : 0));
     }

@@ -520,13 +520,15 @@ void note_versions(COB_THIS* ctx) {
         ctx->clear_new_data = ctx->group_loader->libraries.size() > 2 ? OB_SEVERAL_FILES : OB_ONE_FILE;
 }
 
-// What the new list doesn't have is looked up anew when it is needed.
-void forget_lost_references(const OB_GroupLoader* loader, const OB_GROUP* group) {
+// What the new list doesn't have is looked up anew when it is needed, also where other groups of its library
+// stay.
+void forget_lost_references(const COB_THIS* ctx, const OB_GroupLoader* loader, const OB_GROUP* group) {
     for (OB_GLBSYM_ENTRY& symbol : std::span(group->globals->entries, group->globals->used)) {
         if (symbol.scope() != OB_GLBSYM_REFERENCE || !symbol.is_resolved())
             continue;
         const GroupPlace* place = loader->ids->at(symbol.group);
-        if (!place || !has_library(loader, place->library))
+        const OB_GROUP_SLOT* slot = ob_group_slot(ctx, symbol.group);
+        if (!place || !has_library(loader, place->library) || !slot || !slot->entry_name)
             symbol.flags &= ~OB_GLBSYM_RESOLUTION;
     }
 }
@@ -551,7 +553,7 @@ void take_groups_along(COB_THIS* ctx, OB_GroupLoader* loader) {
             reference->loader = loader;
             place_in(loader, id) = reference;
         }
-        forget_lost_references(loader, reference->group);
+        forget_lost_references(ctx, loader, reference->group);
     }
 }
 
