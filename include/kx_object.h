@@ -31,8 +31,26 @@ public:
     OB_HOLDERS& operator=(const OB_HOLDERS&) = delete;
     ~OB_HOLDERS() { clear(); }
 
-    bool add(OB_OBJECT** word, OB_HOLDER_KIND kind); // false without memory
-    bool remove(OB_OBJECT** word, OB_HOLDER_KIND* kind);
+    // False without memory.
+    [[gnu::always_inline]] bool add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
+        if (table_ != own_ || used_ == capacity()) [[unlikely]]
+            return add_to_table(word, kind);
+        own_[used_++] = reinterpret_cast<uintptr_t>(word) | kind;
+        return true;
+    }
+    [[gnu::always_inline]] bool remove(OB_OBJECT** word, OB_HOLDER_KIND* kind) {
+        if (table_ != own_) [[unlikely]]
+            return remove_from_table(word, kind);
+        uint32_t place = 0;
+        while (place < used_ && word_in(own_[place]) != word)
+            ++place;
+        if (place == used_)
+            return false;
+        *kind = kind_in(own_[place]);
+        own_[place] = own_[--used_];
+        own_[used_] = 0;
+        return true;
+    }
     void clear();
     template <class Visit>
     void for_each(Visit visit) const; // with word and kind
@@ -41,13 +59,20 @@ private:
     // A cell is a word's address with the kind in the bits that its alignment leaves free, or 0. One cell at
     // least is 0.
     static constexpr uint32_t OWN_BITS = 2;
+    static constexpr uintptr_t KIND_BITS = 3;
+    static_assert(OB_HOLDER_WEAK <= KIND_BITS && alignof(OB_OBJECT*) > KIND_BITS);
 
+    static OB_OBJECT** word_in(uintptr_t cell) { return reinterpret_cast<OB_OBJECT**>(cell & ~KIND_BITS); }
+    static OB_HOLDER_KIND kind_in(uintptr_t cell) { return static_cast<OB_HOLDER_KIND>(cell & KIND_BITS); }
+
+    bool add_to_table(OB_OBJECT** word, OB_HOLDER_KIND kind);
+    bool remove_from_table(OB_OBJECT** word, OB_HOLDER_KIND* kind);
     uint32_t capacity() const { return 1u << bits_; }
     uint32_t home(uintptr_t cell) const;
     void put(uintptr_t cell);
     bool resize(uint32_t bits);
 
-    uintptr_t own_[1u << OWN_BITS] = {}; // all 0 while the table is elsewhere
+    uintptr_t own_[1u << OWN_BITS] = {}; // Filled from the first on; all 0 while the table is elsewhere.
     uintptr_t* table_ = own_;
     uint32_t bits_ = OWN_BITS;
     uint32_t used_ = 0;
@@ -100,9 +125,21 @@ public:
     virtual int32_t getFieldLvalue(uint32_t index, OBDATA** out);
 
     // Without memory for its record a holder keeps the instance for good.
-    int32_t insertReference(OB_OBJECT** holder, OB_HOLDER_KIND kind);
+    [[gnu::always_inline]] int32_t insertReference(OB_OBJECT** holder, OB_HOLDER_KIND kind) {
+        const bool is_done = holders_.add(holder, kind);
+        count(is_done ? kind : OB_HOLDER_ROOT, 1);
+        return is_done ? KX_OK : KX_OUT_OF_MEMORY;
+    }
     // KX_FAIL when it isn't registered; else a word that still has the instance becomes null.
-    int32_t removeReference(OB_OBJECT** holder);
+    [[gnu::always_inline]] int32_t removeReference(OB_OBJECT** holder) {
+        OB_HOLDER_KIND kind;
+        if (!holders_.remove(holder, &kind))
+            return KX_FAIL;
+        count(kind, -1u);
+        if (*holder == this)
+            *holder = nullptr;
+        return KX_OK;
+    }
     int32_t replaceReference(OB_OBJECT** from, OB_OBJECT** to); // the holder has moved
     void releaseHolders();                                      // writes null into every holder
 
@@ -114,7 +151,10 @@ public:
     bool is_local = false; // an OB_OBJECT_LOCAL, whose fields and routines the interpreter reaches directly
 
 private:
-    void count(OB_HOLDER_KIND kind, uint32_t by);
+    void count(OB_HOLDER_KIND kind, uint32_t by) {
+        holder_count_ += kind != OB_HOLDER_WEAK ? by : 0;
+        root_count_ += kind == OB_HOLDER_ROOT ? by : 0;
+    }
 
     OB_HOLDERS holders_;
     uint32_t holder_count_ = 0;

@@ -6,16 +6,6 @@
 
 // --- The holders of an instance ----------------------------------------------------------------------------
 
-static constexpr uintptr_t KIND_BITS = 3;
-static_assert(OB_HOLDER_WEAK <= KIND_BITS && alignof(OB_OBJECT*) > KIND_BITS);
-
-static OB_OBJECT** holder_word(uintptr_t cell) {
-    return reinterpret_cast<OB_OBJECT**>(cell & ~KIND_BITS);
-}
-static OB_HOLDER_KIND holder_kind(uintptr_t cell) {
-    return static_cast<OB_HOLDER_KIND>(cell & KIND_BITS);
-}
-
 // Neighbouring words, such as the elements of an array, are spread over the table.
 uint32_t OB_HOLDERS::home(uintptr_t cell) const {
     return static_cast<uint32_t>((cell & ~KIND_BITS) * 0x9E3779B97F4A7C15 >> (64 - bits_));
@@ -51,12 +41,7 @@ bool OB_HOLDERS::resize(uint32_t bits) {
     return true;
 }
 
-// The record's own cells are filled from the first on.
-bool OB_HOLDERS::add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
-    if (table_ == own_ && used_ < capacity()) [[likely]] {
-        own_[used_++] = reinterpret_cast<uintptr_t>(word) | kind;
-        return true;
-    }
+bool OB_HOLDERS::add_to_table(OB_OBJECT** word, OB_HOLDER_KIND kind) {
     const bool crowded = used_ + 1 > capacity() - capacity() / 4;
     if (crowded && !resize(bits_ + 2) && used_ + 1 >= capacity())
         return false;
@@ -65,26 +50,15 @@ bool OB_HOLDERS::add(OB_OBJECT** word, OB_HOLDER_KIND kind) {
     return true;
 }
 
-bool OB_HOLDERS::remove(OB_OBJECT** word, OB_HOLDER_KIND* kind) {
-    if (table_ == own_) [[likely]] {
-        uint32_t place = 0;
-        while (place < used_ && holder_word(own_[place]) != word)
-            ++place;
-        if (place == used_)
-            return false;
-        *kind = holder_kind(own_[place]);
-        own_[place] = own_[--used_];
-        own_[used_] = 0;
-        return true;
-    }
+bool OB_HOLDERS::remove_from_table(OB_OBJECT** word, OB_HOLDER_KIND* kind) {
     const uint32_t mask = capacity() - 1;
     uint32_t hole = home(reinterpret_cast<uintptr_t>(word));
-    while (holder_word(table_[hole]) != word) {
+    while (word_in(table_[hole]) != word) {
         if (!table_[hole])
             return false;
         hole = (hole + 1) & mask;
     }
-    *kind = holder_kind(table_[hole]);
+    *kind = kind_in(table_[hole]);
 
     // Cells behind the hole that a search would no longer reach move into it.
     for (uint32_t next = (hole + 1) & mask; table_[next]; next = (next + 1) & mask) {
@@ -115,39 +89,13 @@ void OB_HOLDERS::for_each(Visit visit) const {
     const uint32_t end = table_ == own_ ? used_ : capacity();
     for (uint32_t i = 0; i < end; ++i) {
         if (table_[i])
-            visit(holder_word(table_[i]), holder_kind(table_[i]));
+            visit(word_in(table_[i]), kind_in(table_[i]));
     }
 }
 
 // --- Holding an instance -----------------------------------------------------------------------------------
 
 OB_OBJECT::~OB_OBJECT() = default;
-
-void OB_OBJECT::count(OB_HOLDER_KIND kind, uint32_t by) {
-    if (kind != OB_HOLDER_WEAK)
-        holder_count_ += by;
-    if (kind == OB_HOLDER_ROOT)
-        root_count_ += by;
-}
-
-int32_t OB_OBJECT::insertReference(OB_OBJECT** holder, OB_HOLDER_KIND kind) {
-    if (!holders_.add(holder, kind)) {
-        count(OB_HOLDER_ROOT, 1);
-        return KX_OUT_OF_MEMORY;
-    }
-    count(kind, 1);
-    return KX_OK;
-}
-
-int32_t OB_OBJECT::removeReference(OB_OBJECT** holder) {
-    OB_HOLDER_KIND kind;
-    if (!holders_.remove(holder, &kind))
-        return KX_FAIL;
-    count(kind, -1u);
-    if (*holder == this)
-        *holder = nullptr;
-    return KX_OK;
-}
 
 int32_t OB_OBJECT::replaceReference(OB_OBJECT** from, OB_OBJECT** to) {
     OB_HOLDER_KIND kind;

@@ -122,6 +122,19 @@ void ot_free_array(COB_THIS* ctx, OBDATA* node) {
         free_nested(ctx, array);
 }
 
+bool ot_has_automatic_instances(const OB_NARRAY* array) {
+    const uint16_t type = ob_key_type(array->element_type);
+    if (type != OB_ANY)
+        return ob_is_class_type(type) && ob_subkind(array->flags) & OB_CLASS_AUTOMATIC;
+    for (uint32_t i = 0; i < array->used(); i++) {
+        const OBDATA& element = *ob_narray_cell(array, i);
+        if (element.is_array() ? element.array && ot_has_automatic_instances(element.array)
+                               : element.is_object() && ob_subkind(element.flags) & OB_CLASS_AUTOMATIC)
+            return true;
+    }
+    return false;
+}
+
 uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count) {
     if (!node->is_array() || !node->array) {
         rt_error(ctx, errors::null_assigned_to_array);

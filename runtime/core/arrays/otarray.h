@@ -31,6 +31,8 @@ OB_NARRAY* ot_array_create_cells(COB_THIS* ctx, OB_CLASS_KEY element_type, uint1
 
 KX_API OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array); // null after a run-time error
 KX_API void ot_free_array(COB_THIS* ctx, OBDATA* node);
+// Of a copied array with automatic instances both end with a script, so nobody may spare the copy.
+bool ot_has_automatic_instances(const OB_NARRAY* array);
 KX_API uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count); // a new empty one in its place
 
 // A new array of elements of that type. The source stays the caller's, and null means that a run-time error

@@ -18,6 +18,7 @@
 #include "numbers/errors.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -255,8 +256,20 @@ OB_NARRAY* characters_of(COB_THIS* ctx, const OBDATA* node, const OT_SHAPE* shap
     return characters.array ? characters.array : fail(ctx, errors::out_of_memory);
 }
 
+// Whether the value's own array is what the conversion would make of it. Decimals and blobs can have a
+// declared size, which is another one there.
+bool is_wanted(const OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE* shape) {
+    constexpr uint16_t OF_OTHERS = OB_REFERENCE | OB_BORROWED;
+    const uint16_t element = ob_key_type(type);
+    return !shape && node->array && !(node->flags & OF_OTHERS) && node->array->kind == OB_NARRAY_DYNAMIC &&
+           ob_key_type(node->array->element_type) == element && !ob_is_class_type(element) &&
+           element != OB_DEC && element != OB_BINARY && !ot_has_automatic_instances(node->array);
+}
+
 OB_NARRAY* convert_any(COB_THIS* ctx, OBDATA* node, OB_CLASS_KEY type, const OT_SHAPE* shape) {
     const CollectorPause pause(ctx);
+    if (!node->is_null() && node->is_array() && is_wanted(node, type, shape))
+        return std::exchange(node->array, nullptr);
     const bool takes_text = ob_key_type(type) == OB_CHAR && (!shape || shape->dimensions == 1);
     OB_NARRAY* array;
     if (node->is_null())

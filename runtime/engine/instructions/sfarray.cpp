@@ -5,10 +5,13 @@
 #include "classes/types/obenum.h"
 #include "core/arrays/obarray.h"
 #include "core/values/otassign.h"
+#include "engine/debugger/rtdbging.h"
 #include "engine/instructions/sfvalue.h"
 #include "groups/loading/obcollect.h"
 #include "numbers/errors.h"
 
+#include <functional>
+#include <span>
 #include <vector>
 
 namespace {
@@ -294,9 +297,38 @@ uint32_t transform_to_bounded(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_
 
 // --- Copies ------------------------------------------------------------------------------------------------
 
+// A list that is returned needs no copy: its variable ends with the routine, and gives it to the slot. Only a
+// debugger could still look at that.
+bool take_from_variable(const OB_ROUTINE_ENTRY* routine, OBDATA* node) {
+    for (OB_LOOKUP_ENTRY& entry :
+         std::span(routine->variables.lookup->entries, routine->variables.lookup->used)) {
+        OBDATA& variable = entry.node;
+        constexpr uint16_t OF_OTHERS = OB_REFERENCE | OB_BORROWED;
+        if (!variable.is_array() || variable.flags & OF_OTHERS || variable.array != node->array)
+            continue;
+        if (ot_has_automatic_instances(variable.array))
+            return false;
+        variable.array = nullptr;
+        node->flags &= ~OF_OTHERS;
+        return true;
+    }
+    return false;
+}
+
+bool returns_at(const OB_ROUTINE_ENTRY* routine, const uint16_t* code) {
+    const uint16_t* const end = routine->pcode->code + routine->pcode->code_size / sizeof(uint16_t);
+    constexpr std::ptrdiff_t STORED = 2;
+    return std::less()(routine->pcode->code, code) && std::less()(code, end) && end - code > STORED &&
+           code[0] == SM_STORE_RETURN_VAL && code[STORED] == SM_RETURN;
+}
+
 uint32_t copy_array(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {
     OBDATA* node = &sf_slot(ctx, operands[0])->node;
-    return node->is_array() ? ot_duplicate_any(ctx, node) : 1;
+    const OB_ROUTINE_ENTRY* routine = ctx->curr_routine;
+    const bool is_returned = operands[0] == 1 && routine && returns_at(routine, operands + 1);
+    return !node->is_array() ||
+           (is_returned && node->array && !rt_is_debugged(ctx) && take_from_variable(routine, node)) ||
+           ot_duplicate_any(ctx, node);
 }
 
 uint32_t copy_structure(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) {

@@ -1,8 +1,6 @@
 #include "engine/loop/rtactivation.h"
 
 #include "classes/instances/obobjloc.h"
-#include "classes/instances/obtraits.h"
-#include "classes/routines/obproto.h"
 #include "classes/routines/obroutlist.h"
 #include "classes/types/obtype.h"
 #include "core/arrays/obarray.h"
@@ -18,16 +16,13 @@
 #include "engine/errors/rttrial.h"
 #include "engine/loop/rtdecimals.h"
 #include "engine/loop/rtinstancecells.h"
-#include "engine/loop/rtreads.h"
 #include "engine/loop/rtsites.h"
 #include "groups/loading/obgrptab.h"
 #include "h/obactivity.h"
 #include "numbers/errors.h"
-#include "shr/text/shr_text.h"
 
 #include <algorithm>
 #include <bit>
-#include <optional>
 #include <span>
 #include <utility>
 
@@ -35,120 +30,10 @@ namespace {
 
 using Variable = RT_CALLEE::Variable;
 
-std::span<OB_LOOKUP_ENTRY> variables_of(const OB_ROUTINE_ENTRY* routine) {
-    return {routine->variables.lookup->entries, routine->variables.lookup->used};
-}
-
 // Of a variable whose number, date or time doesn't fit its cell.
 struct Room {
     alignas(double) uint8_t bytes[sizeof(ShrDecimal)];
 };
-bool is_moment(uint16_t type) {
-    return type >= OB_DATE && type <= OB_DATETIME;
-}
-bool needs_room(uint16_t type) {
-    return type == OB_DOUBLE || type == OB_LONGLONG || type == OB_DEC || is_moment(type);
-}
-
-// Nothing for a variable that can't be made, or would have to be ended, without a script.
-std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBDATA& declared) {
-    const bool holds_instances =
-        ob_names_class(declared.type) && (declared.is_array() || declared.is_object());
-    if (holds_instances && ob_subkind(declared.flags) & OB_CLASS_AUTOMATIC) {
-        OB_RUNTIME_CLASS* type = rt_known_class(ctx, group, declared.type);
-        if (!rt_is_quiet_structure(ctx, type))
-            return std::nullopt;
-        Variable described = {Variable::Late};
-        if (!declared.is_array() && ob_class_traits(ctx, type).is_data)
-            described.structure = type;
-        return described;
-    }
-    const bool is_in_cell = !declared.is_array() && declared.storage() != OB_KIND_POINTER &&
-                            declared.storage() != OB_KIND_CONSTANT;
-    if (is_in_cell && declared.type != OB_BINARY && declared.type != OB_ANY)
-        return Variable{Variable::Word};
-    if (declared.is_array() || declared.storage() != OB_KIND_POINTER || declared.value)
-        return Variable{Variable::Late};
-    if (holds_instances && !declared.is_null())
-        return Variable{Variable::Object};
-    return Variable{declared.type == OB_DOUBLE   ? Variable::Double
-                    : declared.type == OB_STRING ? Variable::Text
-                    : needs_room(declared.type)  ? Variable::WideValue
-                                                 : Variable::Late};
-}
-
-bool is_unbounded(const LookSymTable& variables, uint32_t id) {
-    const uint32_t definition = variables.lookup->entries[id].extra;
-    return definition == OB_NO_CONST ||
-           !reinterpret_cast<const OB_ARRAYDEF*>(ob_pool_data(variables.pool, definition))->is_bounded();
-}
-
-std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& callee, uint32_t id,
-                                           OB_PASSING passing) {
-    const OBDATA& declared = callee.declared[id].node;
-    const bool is_read_only = passing == OB_READ_ONLY;
-    if (passing == OB_BY_REFERENCE)
-        return id < RT_FOLLOWED_REFERENCES ? std::optional(Variable{Variable::Reference}) : std::nullopt;
-    if (passing == OB_VARIABLE_LIST)
-        return std::nullopt;
-    if (declared.type == OB_ANY && !declared.is_array())
-        return is_read_only ? std::nullopt : std::optional(Variable{Variable::Any});
-    const bool is_only_read = is_read_only || (id < RT_MARKED_ARGUMENTS &&
-                                               rt_only_reads(*callee.entry->pcode, *callee.program, id));
-    if (declared.is_array()) {
-        const bool is_marked = id < RT_MARKED_ARGUMENTS;
-        const bool is_bounded = !is_unbounded(callee.entry->variables, id);
-        const bool can_be_own = !is_bounded && is_marked;
-        const bool has_instances = ob_is_class_type(declared.type);
-        OB_RUNTIME_CLASS* type =
-            has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
-        const bool can_be_passed = has_instances ? type && is_only_read && can_be_own
-                                   : declared.type == OB_ANY
-                                       ? is_only_read && can_be_own
-                                       : is_read_only || can_be_own || (is_only_read && is_marked);
-        if (!can_be_passed)
-            return std::nullopt;
-        Variable described = {Variable::Array, is_read_only, is_only_read, type};
-        described.is_bounded = is_bounded;
-        return described;
-    }
-    OB_GROUP* group = callee.routine.group;
-    std::optional<Variable> described = describe_local(ctx, group, declared);
-    if (!described || !declared.is_object()) {
-        if (described)
-            described->is_read_only = is_read_only;
-        return described;
-    }
-    described->structure = nullptr;
-    described->type = rt_known_class(ctx, group, declared.type);
-    described->is_only_read = is_only_read;
-    const bool is_structure = described->kind == Variable::Late;
-    const bool can_be_own =
-        is_structure && !is_read_only && described->type && ob_class_traits(ctx, described->type).is_data;
-    if (is_structure && is_only_read)
-        described->kind = Variable::Structure;
-    else if (can_be_own)
-        described->kind = Variable::OwnStructure;
-    described->takes_unheld = (can_be_own && is_only_read) ||
-                              (described->kind == Variable::Object && callee.parameters <= RT_HELD_INSTANCES);
-    const bool can_be_passed = described->kind == Variable::Object ? !is_read_only : id < RT_MARKED_ARGUMENTS;
-    return described->type && can_be_passed ? described : std::nullopt;
-}
-
-// A local array that is filled with literals, and then only read.
-std::optional<Variable> describe_table(const RT_CALLEE& callee, uint32_t id) {
-    const auto table = std::ranges::find(callee.program->tables, id, &RT_TABLE::variable);
-    const OBDATA& declared = callee.declared[id].node;
-    if (table == callee.program->tables.end() ||
-        is_unbounded(callee.entry->variables, id) != (table->array->kind == OB_NARRAY_DYNAMIC) ||
-        declared.type != ob_key_type(table->array->element_type) ||
-        (declared.type == OB_DEC && ob_subkind(declared.flags) != OB_DEC_NO_SCALE) ||
-        !rt_only_reads(*callee.entry->pcode, *callee.program, id, table->pc))
-        return std::nullopt;
-    Variable described = {Variable::Table};
-    described.table = table->array;
-    return described;
-}
 
 // As rt_set_flags.
 void set_form(OBDATA* variable, uint32_t flags_and_type) {
@@ -160,11 +45,11 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
     call->record.frame.routine = ob_copy_routine_entry(routine, place, ctx->lvalue_subpool);
     auto* room = reinterpret_cast<Room*>(place + ob_routine_copy_size(routine));
     const Variable* described = call->callee->variables.data();
-    for (OB_LOOKUP_ENTRY& variable : variables_of(call->record.frame.routine)) {
+    for (OB_LOOKUP_ENTRY& variable : rt_variables_of(call->record.frame.routine)) {
         if (described->kind == Variable::Text)
             set_form(&variable.node, described->form);
         ++described;
-        if (needs_room(variable.node.type)) {
+        if (rt_needs_room(variable.node.type)) {
             variable.node.data = room++;
             variable.node.flags &= ~OB_NULL;
         }
@@ -174,10 +59,9 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
     call->has_data = !call->callee->has_only_numbers;
 }
 
-// The flags of a parameter that has taken over the argument's value.
-constexpr uint16_t OF_THE_VALUE = OB_REFERENCE | OB_STORAGE | OB_BORROWED | OB_NULL;
 uint16_t taken_flags(const OBDATA& declared, uint16_t argument) {
-    return static_cast<uint16_t>((declared.flags & ~OF_THE_VALUE) | (argument & OF_THE_VALUE & ~OB_NULL));
+    return static_cast<uint16_t>((declared.flags & ~RT_OF_THE_VALUE) |
+                                 (argument & RT_OF_THE_VALUE & ~OB_NULL));
 }
 
 void lend_table(OBDATA* variable, const OBDATA& declared, OB_NARRAY* table) {
@@ -207,6 +91,11 @@ bool owns_structure(const RT_INNER_CALL* call, uint32_t id) {
             !arguments_of(call)[id].node.instance);
 }
 
+// To an instance, or to nothing.
+bool refers(const Variable& variable, const OBDATA& cell) {
+    return variable.kind == Variable::Object || (variable.kind == Variable::Any && cell.is_object());
+}
+
 // Handlers take a variable's data for a block of its own. Without memory it is null.
 void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     const RT_CALLEE& callee = *call->callee;
@@ -215,13 +104,13 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
         OBDATA& cell = call->variables()[id].node;
         const bool is_lent = ((variable.kind == Variable::Text || variable.kind == Variable::Any) &&
                               (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED) ||
-                             (variable.kind == Variable::Any && needs_room(cell.type)); // by the argument
+                             (variable.kind == Variable::Any && rt_needs_room(cell.type)); // by the argument
         if (variable.kind == Variable::Double || variable.kind == Variable::WideValue || is_lent)
             ot_dup_node_data(ctx, &cell);
-        else if ((variable.kind == Variable::Object || variable.kind == Variable::Structure) &&
-                 cell.instance && !owns_structure(call, id))
+        else if ((refers(variable, cell) || variable.kind == Variable::Structure) && cell.instance &&
+                 !owns_structure(call, id))
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
-        if (variable.kind == Variable::Object && id < callee.parameters)
+        if (refers(variable, cell) && id < callee.parameters)
             ob_leave_to_parameter(&arguments_of(call)[id].node, cell);
     }
 }
@@ -301,14 +190,18 @@ bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDAT
            !argument.is_array() && argument.storage() != OB_KIND_CONSTANT;
 }
 
-// A text, or a number that lies in its cell or slot. An enumerated value would have to name its class first.
+// A text, a number that lies in its cell or slot, or an instance that somebody holds. An enumerated value
+// would have to name its class first.
 bool accepts_any(const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_IS_ARRAY;
     const OB_STORAGE_KIND storage = argument.storage();
+    if (rt_holds_reference(&argument))
+        return argument.instance && !(argument.flags & OB_REFERENCE) &&
+               !ob_as_local(argument.instance)->runtimeClass()->is_automatic;
     return rt_holds_text(&argument) ||
            (!(argument.flags & SHAPE) && !ob_is_class_type(argument.type) && argument.type != OB_BINARY &&
             (storage == OB_KIND_WORD || storage == OB_KIND_LONG ||
-             (needs_room(argument.type) && ot_in_own_room(&argument))));
+             (rt_needs_room(argument.type) && ot_in_own_room(&argument))));
 }
 
 // A field of which nobody has to hear, or its item, as long as nobody ends the instance or the array.
@@ -340,7 +233,7 @@ OBDATA* referred_cell(const OBDATA& argument, bool takes_items) {
                                      const OBDATA& argument) {
     switch (parameter.kind) {
     case Variable::WideValue: // The variable copies a date or time, so it can't take over a block.
-        return accepts_data(declared, argument) && !(is_moment(declared.type) && rt_owns_data(&argument));
+        return accepts_data(declared, argument) && !(rt_is_moment(declared.type) && rt_owns_data(&argument));
     case Variable::Object: return accepts_object(parameter, argument);
     case Variable::Structure:
         return accepts_structure(parameter.type, argument, true) ||
@@ -397,45 +290,6 @@ bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
     return true;
 }
 
-// The arguments that the script might change through its references. One to a number changes no text.
-uint32_t changed_through_references(const RT_CALLEE& callee) {
-    bool reaches_texts = false;
-    uint32_t texts = 0;
-    for (uint32_t id = 0; id < callee.parameters; ++id) {
-        const OBDATA& declared = callee.declared[id].node;
-        if (callee.variables[id].kind == Variable::Reference)
-            reaches_texts |= declared.is_array() || declared.type == OB_STRING || declared.type == OB_ANY ||
-                             ob_is_class_type(declared.type);
-        else if (callee.variables[id].kind == Variable::Text && id < RT_MARKED_ARGUMENTS)
-            texts |= 1u << id;
-    }
-    return !callee.has_references ? 0 : reaches_texts ? ~0u : ~texts;
-}
-
-bool can_be_lent(const Variable& parameter) {
-    return parameter.kind == Variable::Structure ||
-           (parameter.kind == Variable::Array && parameter.is_only_read);
-}
-
-// A text that the script might change through a reference has to lie in a slot, where its steps look for it.
-uint64_t signature_of(const RT_CALLEE& callee) {
-    if (!callee.has_only_texts || callee.parameters > RT_MARKED_ARGUMENTS)
-        return 0;
-    uint64_t signature = 0;
-    for (uint32_t id = 0; id < callee.parameters; ++id) {
-        const Variable::Kind kind = callee.variables[id].kind;
-        const uint16_t type = callee.declared[id].node.type;
-        const bool is_safe = kind != Variable::Text || !(callee.unsure_arguments >> id & 1);
-        if (kind == Variable::Reference)
-            signature = rt_with_argument(signature, id, RT_BY_REFERENCE);
-        else if (kind <= Variable::Text && !ob_is_class_type(type) && is_safe)
-            signature = rt_with_argument(signature, id, static_cast<uint8_t>(type));
-        else
-            return 0;
-    }
-    return signature;
-}
-
 } // namespace
 
 bool rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
@@ -454,71 +308,6 @@ bool rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
     return has_fields;
 }
 
-// The application's events of these names have rules of their own.
-bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee) {
-    const RT_ROUTINE& routine = callee->routine;
-    const OB_PROTOTYPE& prototype = routine.prototype();
-    const uint32_t count = prototype.argument_count();
-    const std::span variables = variables_of(callee->entry);
-    if (variables.size() < count || (prototype.is_event() && (shr_names_equal(routine.name(), u"close") ||
-                                                              shr_names_equal(routine.name(), u"destroy"))))
-        return false;
-    callee->parameters = count;
-    for (uint32_t id = 0; id < variables.size(); ++id) {
-        const OB_LOOKUP_ENTRY& variable = variables[id];
-        constexpr uint16_t OF_OTHERS = OB_REFERENCE | OB_BORROWED;
-        const bool is_parameter = id < count;
-        std::optional<Variable> described =
-            !(variable.node.flags & OB_DEFINED) || (!is_parameter && variable.node.flags & OF_OTHERS)
-                ? std::nullopt
-            : is_parameter ? describe_parameter(ctx, *callee, id,
-                                                ob_proto_arguments(routine.group, &prototype)[id].passing())
-                           : describe_local(ctx, routine.group, variable.node);
-        if (!described)
-            return false;
-        if (!is_parameter && variable.node.is_array())
-            described = describe_table(*callee, id).value_or(*described);
-        callee->has_only_numbers &=
-            described->kind <= Variable::Double || (described->kind == Variable::Object && !is_parameter);
-        callee->has_only_texts &= described->kind <= Variable::Object ||
-                                  described->kind == Variable::Reference || described->kind == Variable::Any;
-        const bool is_reference = described->kind == Variable::Reference;
-        described->form = (variable.node.flags & ~(is_reference ? OF_THE_VALUE : OB_NULL)) |
-                          (described->is_read_only ? OB_REF_READONLY : 0) |
-                          uint32_t{variable.node.type} << 16;
-        callee->has_late_variables |= described->kind == Variable::Late;
-        callee->has_local_structures |= described->structure != nullptr;
-        callee->has_references |= described->kind == Variable::Reference;
-        callee->may_own_data |= described->kind == Variable::Text || described->kind == Variable::Array ||
-                                described->kind == Variable::OwnStructure ||
-                                described->kind == Variable::Any || described->kind == Variable::Late ||
-                                (described->kind == Variable::Structure && described->takes_unheld);
-        const bool is_late_structure = described->kind == Variable::Late && described->type;
-        callee->has_late_structures |= is_late_structure;
-        if (is_late_structure || described->kind == Variable::OwnStructure ||
-            (described->kind == Variable::Array && !described->is_only_read))
-            callee->own_arguments |= 1u << id;
-        const bool can_be_text = described->kind == Variable::Text || described->kind == Variable::Any;
-        callee->stores_texts |= can_be_text && rt_stores_into(*callee->entry->pcode, *callee->program, id);
-        callee->variables.push_back(*described);
-    }
-    callee->unsure_arguments = callee->own_arguments | changed_through_references(*callee);
-    callee->signature = signature_of(*callee);
-    const bool takes_lent = std::ranges::any_of(std::span(callee->variables).first(count), can_be_lent);
-    const RT_LEFT_ALONE left = takes_lent || callee->has_references
-                                   ? rt_left_alone(ctx, *callee->entry->pcode, *callee->program)
-                                   : RT_LEFT_ALONE::Nothing;
-    const uint32_t marked = left == RT_LEFT_ALONE::Nothing ? 0 : std::min(count, RT_FOLLOWED_REFERENCES);
-    for (uint32_t id = 0; id < marked; ++id) {
-        Variable& variable = callee->variables[id];
-        variable.takes_items = variable.kind == Variable::Reference;
-        if (!callee->has_references && can_be_lent(variable) &&
-            (variable.kind == Variable::Array || left == RT_LEFT_ALONE::Everything))
-            callee->safe_arguments |= 1u << id;
-    }
-    return true;
-}
-
 static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA* argument,
                                bool is_read_only) {
     if (is_read_only)
@@ -532,7 +321,7 @@ static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA*
 static void set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& parameter, OBDATA* variable,
                           const OBDATA& argument) {
     variable->packet = argument.packet;
-    set_form(variable, parameter.form | (argument.flags & OF_THE_VALUE & ~OB_NULL));
+    set_form(variable, parameter.form | (argument.flags & RT_OF_THE_VALUE & ~OB_NULL));
     rt_set_reference(&call->bases, id, referred_cell(argument, parameter.takes_items),
                      argument.packet->group);
     call->refers_to_fields |= argument.packet->kind != OB_REFPAK_CELL;
@@ -557,7 +346,7 @@ static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argu
     case Variable::WideValue:
         if (declared.type == OB_DEC)
             rt_move_decimal(variable, argument);
-        else if (is_moment(declared.type))
+        else if (rt_is_moment(declared.type))
             std::memcpy(variable->data, argument->data, sizeof(ShrDateTime));
         else
             *variable->longlong = *argument->longlong;
@@ -592,7 +381,7 @@ static void clear_wide_value(OBDATA* variable) {
         rt_clear_decimal(variable);
     else if (variable->type == OB_TIME)
         *variable->datetime = {};
-    else if (is_moment(variable->type))
+    else if (rt_is_moment(variable->type))
         *variable->datetime = shr_datetime_set(1900, 1, 1, 0, 0, 0, 0);
     else
         *variable->longlong = 0;
@@ -767,7 +556,7 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
     const OB_ROUTINE_ENTRY* routine = caller->is_entered
                                           ? ctx->curr_routine
                                           : static_cast<const RT_INNER_CALL*>(caller)->record.frame.routine;
-    if (!callee.has_references || !may_change_lent(callee, arguments, unlent, variables_of(routine)))
+    if (!callee.has_references || !may_change_lent(callee, arguments, unlent, rt_variables_of(routine)))
         unlent &= callee.own_arguments | (step->call_site.exposed & ~callee.safe_arguments);
     if (!unlent)
         return true;
@@ -831,8 +620,8 @@ bool rt_keep_for_variables(RT_ACTIVATION* innermost, OB_OBJECT* instance) {
             return false;
         bool is_needed = false;
         for (uint32_t id = 0; id < callee.variable_count; ++id) {
-            if (callee.variables[id].kind != Variable::Object ||
-                call->variables()[id].node.instance != instance)
+            const OBDATA& variable = call->variables()[id].node;
+            if (!refers(callee.variables[id], variable) || variable.instance != instance)
                 continue;
             if (id < callee.parameters || !call->can_hold_another())
                 return false;
@@ -844,14 +633,28 @@ bool rt_keep_for_variables(RT_ACTIVATION* innermost, OB_OBJECT* instance) {
     return !at->refers_to_fields;
 }
 
+static bool constructs(const RT_INNER_CALL* call, const OB_OBJECT* instance) {
+    return instance == call->instance && call->step->action == RT_ACTION::CONSTRUCT;
+}
+
+// Whether a slot of the callers has the instance, too: it was read from a variable that has let go of it
+// since. The slots of the arguments, and of a receiver that the call frees, end with the call.
+static bool is_in_callers_slot(COB_THIS* ctx, const RT_INNER_CALL* call, OB_OBJECT* instance) {
+    OB_VALUE_SLOT* const first = arguments_of(call) - call->step->call_site.frees_receiver;
+    OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, first);
+    const bool is_found = ob_is_inst_held_by_runtime(ctx, instance);
+    ctx->stack_top = top;
+    return is_found;
+}
+
 // Where there are several, one that ends must refer to none, or another might end with it.
 static bool can_end_held(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
     const auto refers = [](const OBDATA& field) {
         return field.is_object() && field.instance;
     };
     return std::all_of(call->held, call->held + call->held_count, [&](OB_OBJECT* held) {
-        return held == result || held == call->instance || held->holderCount() > 1 ||
-               (rt_ends_quietly(ctx, held) &&
+        return held == result || constructs(call, held) || held->holderCount() > 1 ||
+               (rt_ends_quietly(ctx, held) && !is_in_callers_slot(ctx, call, held) &&
                 (call->held_count == 1 || std::ranges::none_of(ob_as_local(held)->allFields(), refers)));
     });
 }
@@ -892,7 +695,7 @@ static void let_go_of_held(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* 
         OB_OBJECT*& word = call->held[--call->held_count];
         OB_OBJECT* const held = word;
         held->removeReference(&word);
-        if (held != result && held != call->instance && !held->holderCount())
+        if (held != result && !constructs(call, held) && !held->holderCount())
             rt_end_structure(ctx, held, call->slots());
     }
     call->has_data = !call->callee->has_only_numbers;

@@ -20,13 +20,10 @@
 #include "classes/calls/obframe.h"
 #include "classes/instances/obobjloc.h"
 #include "core/values/otcells.h"
-#include "engine/calls/rtroutine.h"
+#include "engine/loop/rtcallee.h"
 #include "engine/loop/rtrun.h"
 
 #include <algorithm>
-#include <vector>
-
-struct RT_CALLEE;
 
 // Where operands lie, and the groups in which their classes are read.
 struct RT_BASE_TABLE {
@@ -75,8 +72,6 @@ struct RT_ACTIVATION {
     OB_VALUE_SLOT* slots() const { return reinterpret_cast<OB_VALUE_SLOT*>(bases.address[RT_SLOTS]); }
 };
 
-constexpr uint32_t RT_HELD_INSTANCES = 4; // by an unseen call, at most
-
 // Behind it lie its copy of the routine, and the room of the wide values among its variables while it is
 // unseen.
 struct RT_INNER_CALL : RT_ACTIVATION {
@@ -89,7 +84,7 @@ struct RT_INNER_CALL : RT_ACTIVATION {
     bool has_data;  // that may have to be freed
     bool has_nulls; // among its numbers, which the next call mustn't find. Then it has_data, too.
     // The instances that an unseen call holds, so many of them. Its variables refer to them, or one is
-    // `instance`, which the call constructs.
+    // `instance`, which the call constructs, or which only the caller's slot has.
     OB_OBJECT* held[RT_HELD_INSTANCES];
     uint32_t held_count;
     OB_REFPAK packets[RT_MARKED_ARGUMENTS]; // that the caller's steps have made for the parameters
@@ -109,60 +104,6 @@ struct RT_INNER_CALL : RT_ACTIVATION {
         return std::find(held, held + held_count, instance) != held + held_count;
     }
 };
-
-// A plain script, with the records of calls that have ended. They are ready but for their variables' values.
-struct RT_CALLEE {
-    RT_ROUTINE routine;
-    const OB_ROUTINE_ENTRY* entry;
-    const RT_PROGRAM* program;
-    const OB_LOOKUP_ENTRY* declared;
-    uint32_t variable_count;
-    RT_INNER_CALL* spare = nullptr;
-
-    struct Variable {
-        enum Kind : uint8_t {
-            Word,
-            Double,
-            Text,
-            WideValue, // a LONGLONG, DEC, or date or time of any kind
-            Object,
-            Structure,
-            OwnStructure,
-            Reference,
-            Array,
-            Any,
-            Table,
-            Late
-        };
-
-        Kind kind;
-        bool is_read_only = false;             // as declared
-        bool is_only_read = false;             // also by value, so that an array or structure can be lent
-        OB_RUNTIME_CLASS* type = nullptr;      // of a parameter that is an object
-        OB_RUNTIME_CLASS* structure = nullptr; // of a late local that is mere data (obtraits.h)
-        OB_NARRAY* table = nullptr;            // which a local array is lent (rttables.h)
-        uint32_t form = 0; // The flags and type that it has with a text of its own, or with any reference.
-        bool takes_unheld = false; // an instance or structure that only the argument's slot has
-        bool is_bounded = false;   // of an Array: one that is passed by value can only be lent
-        bool takes_items = false;  // of arrays in fields, by reference: nothing replaces them meanwhile
-    };
-    std::vector<Variable> variables = {};
-    uint32_t parameters = 0;       // so many of them
-    uint32_t own_arguments = 0;    // a bit for each array or structure that the script may change
-    uint32_t unsure_arguments = 0; // The same with what it might change through its references.
-    uint32_t safe_arguments = 0;   // of which nobody changes anything meanwhile, even if others can reach it
-    bool has_references = false;
-    bool has_late_structures = false; // Only an entered call can end these.
-    bool has_late_variables = false;
-    bool has_local_structures = false; // that an unseen call can make
-    bool has_only_numbers = true;      // Objects that are no parameters count as such.
-    bool has_only_texts = true;        // and numbers, objects, references and parameters of type ANY
-    bool may_own_data = false;         // Some variable may have a block, an array or a structure to free.
-    bool stores_texts = false;         // into its variables, which then may have some of their own
-    uint64_t signature = 0;            // rt_with_argument
-};
-
-bool rt_prepare_callee(COB_THIS* ctx, RT_CALLEE* callee); // False unless the script is plain.
 
 // A number that is of just the parameter's type, and isn't null. Else false.
 [[gnu::always_inline]] inline bool rt_take_number(OBDATA* parameter, const OBDATA& argument) {
@@ -194,6 +135,11 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
 // some variable. Its own slots when there is none.
 OB_VALUE_SLOT* rt_find_first_borrower(const COB_THIS* ctx, RT_ACTIVATION* block);
 
+// Whether somebody holds the instance on which the routine is called, or the call can do so, beside what it
+// holds of its arguments.
+inline bool rt_can_take_receiver(const RT_CALLEE& callee, const OB_OBJECT* instance) {
+    return instance->holderCount() || callee.parameters < RT_HELD_INSTANCES;
+}
 // Lets an unseen call that can hold another instance do so, since a variable of it is the only one to have
 // it.
 void rt_hold_in_call(RT_INNER_CALL* call, OB_OBJECT* instance);

@@ -41,6 +41,7 @@ RT_INLINE bool rt_holds_text(const OBDATA* cell);
 RT_INLINE bool rt_is_reference(const OBDATA* cell);
 RT_INLINE bool rt_holds_reference(const OBDATA* cell);
 RT_INLINE OB_OBJECT_LOCAL* ob_as_local(OB_OBJECT* instance);
+RT_INLINE bool ot_is_any(const OBDATA* cell);
 RT_INLINE OB_GROUP_SLOT* ob_group_slot(const COB_THIS* ctx, uint32_t id);
 RT_INLINE bool rt_set_fields(RT_BASE_TABLE* bases, OB_OBJECT* running, const RT_PROGRAM* program);
 
@@ -675,7 +676,51 @@ struct Machine {
         return {cell(step->c), group(step->b), is_holder, step->store.lets_go, slots() + step->store.depth,
                 block};
     }
+
+    // What most assignments are: others keep the old instance, and the new one is of the class that the
+    // target has had or may have. The variables of an unseen call hold nothing, unless the call does it for
+    // them.
+    RT_INLINE bool assign_plainly() {
+        constexpr uint16_t KIND = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+        const OBDATA* from = cell(step->a);
+        OBDATA* to = cell(step->c);
+        if (step->store.lets_go || (from->flags & KIND) != (OB_NEW_POINTER & KIND) ||
+            (to->flags & KIND) != (OB_NEW_POINTER & KIND) || !ob_names_class(from->type) ||
+            !ob_names_class(to->type) || to->declared == OB_DECLARED_ANY) [[unlikely]]
+            return false;
+        OB_OBJECT *const old = to->instance, *const given = from->instance;
+        if ((old && !old->is_local) || (given && !(given->is_local && given->holderCount()))) [[unlikely]]
+            return false;
+        const OB_RUNTIME_CLASS* type = given ? ob_as_local(given)->runtimeClass() : nullptr;
+        if (type && type->is_automatic)
+            return false;
+        if (old == given)
+            return true;
+        const bool is_holder = can_hold();
+        if (is_holder ? old && old->holderCount() < 2 : inner_call()->held_count != 0)
+            return false;
+        const bool is_known =
+            !type       ? true
+            : old       ? type == ob_as_local(old)->runtimeClass()
+            : is_holder ? type->handle == to->type && type->group->id == group(step->b)
+                        : type == inner_call()->callee->class_of(reinterpret_cast<const uint8_t*>(to) -
+                                                                 block->bases.address[RT_LOCALS]);
+        if (!is_known)
+            return false;
+        if (!is_holder) {
+            to->instance = given;
+            return true;
+        }
+        if (old)
+            old->removeReference(&to->instance);
+        to->instance = given;
+        if (given)
+            given->insertReference(&to->instance, OB_HOLDER_TRACED);
+        return true;
+    }
     RT_INLINE bool assign_reference() {
+        if (assign_plainly()) [[likely]]
+            return ended(true);
         const bool is_done = rt_assign_reference(ctx, instance_target(), cell(step->a));
         if (is_done && step->store.lets_go)
             let_go(slots() + step->store.depth);
@@ -1114,7 +1159,7 @@ struct Machine {
     RT_INLINE bool call_unseen(const RT_CALL_SITE* site, OB_OBJECT* instance) {
         RT_CALLEE* callee = site ? site->callee : nullptr;
         if (!callee || !step->call_site.steps_taken || is_watched() ||
-            (step->call_site.frees_receiver && !instance->holderCount()) ||
+            (step->call_site.frees_receiver && !rt_can_take_receiver(*callee, instance)) ||
             (!callee->spare && !ctx->call_sites->add_spare(ctx, callee)) ||
             !rt_set_fields(&callee->spare->bases, instance, callee->program)) [[unlikely]]
             return false;
@@ -1130,6 +1175,8 @@ struct Machine {
                   : rt_set_variables(call, scratch - count))) [[unlikely]]
             return false;
         call->instance = instance;
+        if (step->call_site.frees_receiver && !instance->holderCount())
+            rt_hold_in_call(call, instance);
         begin(call, callee, scratch);
         return true;
     }
@@ -1377,7 +1424,7 @@ struct Machine {
             result->flags |= OB_BORROWED;
         else if (step->a.base != RT_SLOTS && !(result->flags & OB_REFERENCE) && !block->is_entered &&
                  inner_call()->step->call_site.is_used_at_once &&
-                 (step->a.base == RT_FIELDS || step->a.base == RT_LITERALS ||
+                 ((step->a.base == RT_FIELDS && !inner_call()->held_count) || step->a.base == RT_LITERALS ||
                   !rt_ends_text(inner_call(), text, !is_own)))
             flags |= OB_BORROWED;
         else if (!(text = ob_dup_string(ctx, text)))
@@ -1512,7 +1559,8 @@ struct Machine {
 #define VARIANTS_OF_LONGLONG(X) RT_OPERATIONS(X, LONGLONG, CELLS, 0) RT_OPERATIONS(X, LONGLONG, CELLS, 1)
 #define VARIANTS_OF_FLOAT(X) RT_OPERATIONS(X, FLOAT, CELLS, 0) RT_OPERATIONS(X, FLOAT, CELLS, 1)
 
-#define SIMPLE_LABEL(name) &&name,
+#define SIMPLE_LABEL(name, ...) &&name,
+#define SIMPLE_STEP(name, ...) __VA_OPT__(STEP(name, __VA_ARGS__))
 #define VARIANT_LABEL(name, TYPE, SOURCES, ENDS) &&name##_##TYPE##_##SOURCES##_##ENDS,
 #define DISPATCH goto* LABELS[static_cast<uint16_t>(machine.step->action)]
 #define STEP(label, ...) label: if (machine.__VA_ARGS__) [[likely]] DISPATCH; goto replay;
@@ -1741,130 +1789,7 @@ CONSTRUCT:
     machine.next();
     DISPATCH;
 
-    STEP(RETURN_NEW,    return_new())
-    STEP(CALL_PREPARED, call_prepared())
-    STEP(PASS_TEXT,     pass_text())
-    STEP(PASS_PACKET,   pass_packet())
-    STEP(PASS_SAME_PACKET, pass_same_packet())
-    STEP(CALL_SHORT,    call_short())
-    STEP(TRIGGERED,     triggered())
-    STEP(RETURN_CELL,   return_cell())
-    STEP(RETURN_STRUCTURE, return_structure())
-    STEP(RETURN_LONG,   return_word(sf_value_word(machine.whole), OB_NEW_LONG, OB_LONG))
-    STEP(RETURN_NOTHING, return_word(0, 0, OB_VOID, 0))
-    STEP(JUMP,          branch(machine.step, true))
-    STEP(COUNT_INT,     count<INT>())
-    STEP(COUNT_LONG,    count<LONG>())
-    STEP(COUNT_ITEMS,   count_items())
-    STEP(PUSH_VALUE,    push_value())
-    STEP(PUSH_PLAIN,    push_plain())
-    STEP(PUSH_DOUBLE,   push_double())
-    STEP(PUSH_LVALUE,   push_lvalue())
-    STEP(PUSH_LITERAL,  push_literal())
-    STEP(PUSH_ANY,      push_any())
-    STEP(PUSH_ITEM_LVALUE, push_item_lvalue())
-    STEP(PUSH_CHARACTER, push_character())
-    STEP(PUSH_HELD_LVALUE, push_held_lvalue())
-    STEP(PUSH_PACKET,   push_packet())
-    STEP(PUSH_PLAIN_PACKET, push_plain_packet())
-    STEP(PUSH_SAME_PACKET, push_same_packet())
-    STEP(PUSH_THIS,     push_this())
-    STEP(PUSH_REFERENCE, push_reference())
-    STEP(DROP,          drop())
-    STEP(PUSH_DECIMAL,  push_decimal())
-    STEP(MOVE_DECIMAL,  move_decimal())
-    STEP(LOAD_DECIMAL_AS_LONG, load_decimal_as_long())
-    STEP(LOAD_DECIMAL_AS_DOUBLE, load_decimal_as_double())
-    STEP(PUSH_LONGLONG, push_longlong())
-    STEP(MOVE_LONGLONG, move_longlong())
-    STEP(LOAD_LONGLONG_AS_LONG, load_longlong<int32_t>())
-    STEP(LOAD_LONGLONG_AS_DOUBLE, load_longlong<double>())
-    STEP(SPILL_INT,     spill<INT>())
-    STEP(SPILL_LONG,    spill<LONG>())
-    STEP(SPILL_DOUBLE,  spill<DOUBLE>())
-    STEP(SPILL_FLOAT,   spill_float(static_cast<float>(machine.real)))
-    STEP(LOAD_FLOAT,    load_float())
-    STEP(STORE_FLOAT,   store_float())
-    STEP(LOAD_INT,      load<INT>())
-    STEP(LOAD_LONG,     load<LONG>())
-    STEP(LOAD_DOUBLE,   load<DOUBLE>())
-    STEP(LOAD_LONG_AS_DOUBLE, load_long_as_double())
-    STEP(LOAD_ANY_AS_LONG, load_any_as_long())
-    STEP(LOAD_ANY_AS_DOUBLE, load_any_as_double())
-    STEP(LOAD_UPPER_BOUND, load_upper_bound())
-    STEP(STORE_INT,     store<INT>())
-    STEP(STORE_LONG,    store<LONG>())
-    STEP(STORE_DOUBLE,  store<DOUBLE>())
-    STEP(MOVE_INT,      move<INT>())
-    STEP(MOVE_LONG,     move<LONG>())
-    STEP(MOVE_DOUBLE,   move<DOUBLE>())
-    STEP(MOVE_ANY,      move_any())
-    STEP(NARROW,        accumulate(static_cast<int16_t>(machine.whole)))
-    STEP(TO_DOUBLE,     accumulate(static_cast<double>(machine.whole)))
-    STEP(TRUNCATE,      accumulate(ot_truncate_32(machine.real)))
-    STEP(MASK,          accumulate(machine.whole & machine.step->b.offset))
-    STEP(TO_FLOAT,      to_float())
-    STEP(TAKE_WHOLE_PART, take_whole_part())
-    STEP(SQUARE_ROOT,   square_root())
-    STEP(SQUARE,        square())
-    STEP(EXPECT_UNWATCHED, expect_unwatched())
-    STEP(GET_BYTE,      get_byte())
-    STEP(SET_BYTE,      set_byte())
-    STEP(SQUARE_DECIMAL, square_decimal())
-    STEP(ROUND,         round())
-    STEP(ROUND_QUOTIENT, round_quotient())
-    STEP(EXPECT_TYPE,   expect_type())
-    STEP(IF_WITHIN,     if_within())
-    STEP(EXPECT_CLASS,  expect_class())
-    STEP(LOAD_LENGTH,   load_length())
-    STEP(LOAD_FIRST_UNIT, load_first_unit())
-    STEP(LOAD_IS_VALID, load_is_valid())
-    STEP(LOAD_IS_NULL,  load_is_null())
-    STEP(LOAD_SAME,     compare_texts<true, false>())
-    STEP(LOAD_DIFFERENT, compare_texts<false, false>())
-    STEP(IF_SAME,       compare_texts<true, true>())
-    STEP(IF_DIFFERENT,  compare_texts<false, true>())
-    STEP(IF_SAME_LITERAL, if_same_literal())
-    STEP(IF_DIFFERENT_LITERAL, compare_texts<false, true, true>())
-    STEP(IF_SAME_FREEING, compare_temporaries<true>())
-    STEP(IF_DIFFERENT_FREEING, compare_temporaries<false>())
-    STEP(LOAD_ORDER,    load_order())
-    STEP(LOAD_MOMENT_ORDER, load_moment_order())
-    STEP(TAKE_FIRST_UNIT, take_first_unit())
-    STEP(JOIN,          join())
-    STEP(ASSIGN_TEXT,   assign_text())
-    STEP(ASSIGN_JOINED, assign_joined())
-    STEP(ASSIGN_MOMENT, assign_moment())
-    STEP(ASSIGN_REFERENCE, assign_reference())
-    STEP(ASSIGN_INSTANCE, assign_instance())
-    STEP(APPEND,        append())
-    STEP(DIMENSION,     dimension(machine.whole, 0))
-    STEP(LOAD_DIMENSION, dimension_of_cell(0))
-    STEP(ADD_DIMENSION, dimension_of_cell(machine.whole))
-    STEP(ADD_DIMENSION_TO_CELL, dimension(machine.whole, static_cast<uint32_t>(machine.cell(machine.step->b)->value)))
-    STEP(FIND_SHARED,   find_shared())
-    STEP(FIND_GLOBAL,   find_global())
-    STEP(FIND_TARGET,   find_target())
-    STEP(FIND_FIELD,    find_field<false>())
-    STEP(FIND_FIELD_TO_STORE, find_field<true>())
-    STEP(SEE_FIELDS,    see_fields<false>())
-    STEP(SEE_FIELDS_TO_STORE, see_fields<true>())
-    STEP(FIND_ITEM,     find_item())
-    STEP(FIND_ITEM_AT_ACCUMULATOR, find_item(machine.whole))
-    STEP(LOAD_INT_ITEM, load_item<INT>(machine.item_at_cell()))
-    STEP(LOAD_LONG_ITEM, load_item<LONG>(machine.item_at_cell()))
-    STEP(LOAD_DOUBLE_ITEM, load_item<DOUBLE>(machine.item_at_cell()))
-    STEP(LOAD_INT_ITEM_AT_ACCUMULATOR, load_item<INT>(machine.item_at(machine.whole)))
-    STEP(LOAD_LONG_ITEM_AT_ACCUMULATOR, load_item<LONG>(machine.item_at(machine.whole)))
-    STEP(LOAD_DOUBLE_ITEM_AT_ACCUMULATOR, load_item<DOUBLE>(machine.item_at(machine.whole)))
-    STEP(MOVE_INT_ITEM, move_item<INT>())
-    STEP(MOVE_LONG_ITEM, move_item<LONG>())
-    STEP(MOVE_DOUBLE_ITEM, move_item<DOUBLE>())
-    STEP(SET_INT_ITEM,  set_item<INT>())
-    STEP(SET_LONG_ITEM, set_item<LONG>())
-    STEP(SET_DOUBLE_ITEM, set_item<DOUBLE>())
-    STEP(FIND_DECIMAL,  find_decimal())
-    STEP(FIND_DECIMAL_AT_ACCUMULATOR, find_decimal(machine.whole))
+    RT_SIMPLE_STEPS(SIMPLE_STEP)
     VARIANTS(VARIANT_STEP)
     VARIANTS_OF_ANY(ANY_STEP)
     VARIANTS_OF_DEC(DEC_STEP)

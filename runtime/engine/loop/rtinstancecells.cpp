@@ -69,21 +69,24 @@ bool has_reference(const RT_INSTANCE_TARGET& target) {
 enum class Farewell { IMPOSSIBLE, SIMPLE, ENDS_AT_ONCE, ENDS };
 
 // Of an instance that nobody else holds. While calls are unseen their variables must not refer to it, or the
-// calls hold it from now on. It may hold the one that takes its place, as the head of a list does.
+// calls hold it from now on: so they are asked first, which spares the search of the stacks where a list is
+// walked. It may hold the one that takes its place, as the head of a list does.
 [[gnu::noinline]] Farewell farewell_of_last(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,
                                             OB_OBJECT* successor) {
     OB_OBJECT* instance = target.cell->instance;
+    if (rt_is_watched(ctx) || !rt_keep_for_variables(target.block, instance))
+        return Farewell::IMPOSSIBLE;
+    if (instance->holderCount() > 1)
+        return Farewell::SIMPLE;
     const RootHolder kept(successor && successor->holderCount() ? successor : nullptr);
-    if (rt_is_watched(ctx) || !rt_ends_quietly(ctx, instance))
+    if (!rt_ends_quietly(ctx, instance))
         return Farewell::IMPOSSIBLE;
     OB_VALUE_SLOT* const outer = std::exchange(ctx->stack_top, target.slots_end);
     const bool ends_at_once = ob_can_end_at_once(ctx, instance);
     ctx->stack_top = outer;
-    if (!(ends_at_once || target.block->is_entered) || !rt_keep_for_variables(target.block, instance))
-        return Farewell::IMPOSSIBLE;
-    return instance->holderCount() > 1 ? Farewell::SIMPLE
-           : ends_at_once              ? Farewell::ENDS_AT_ONCE
-                                       : Farewell::ENDS;
+    return ends_at_once               ? Farewell::ENDS_AT_ONCE
+           : target.block->is_entered ? Farewell::ENDS
+                                      : Farewell::IMPOSSIBLE;
 }
 
 [[gnu::always_inline]] inline Farewell farewell(COB_THIS* ctx, const RT_INSTANCE_TARGET& target,

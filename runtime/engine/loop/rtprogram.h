@@ -50,104 +50,153 @@ enum RT_BASE : uint16_t {
     RT_BASES
 };
 
+// X(STEP, what the machine of rtfast.cpp does for it), and then what it means. Steps that are named alone
+// have a label of their own there.
 // clang-format off
-#define RT_SIMPLE_STEPS(X)                                                                                       \
-    X(HANDLER)       /* of the instruction before `pc`, with a.offset slots on the stack */                      \
-    X(TRANSFER)      /* the same for one after which the context's pc tells where to go on */                    \
-    X(ALOOF)         /* the same for one that needs nothing but its slots, and fails only without memory */      \
-    X(COMPUTES)      /* the same for one that changes only the slot b.offset below the top, and that number is   \
-                        put back when it raises an error */                                                      \
-    X(SHORTCUT)      /* the same for a function that tells whether it has done b.offset steps' work */           \
-    X(CALL_SHORT)    /* passes over the call behind it, and what takes its result, if the `short_call` has put   \
-                        that into the slot a */                                                                  \
-    X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR) /* shortcuts for the `call_site` before `pc`, whose slots are  \
-                        a up to b */                                                                             \
-    X(PREPARE_CLASS) X(PREPARE_OBJECT) /* A call without any arguments in slots: the c.offset - 1 steps behind   \
-                        store them into the variables of the callee, if that has the `signature`, and            \
-                        CALL_PREPARED follows. Otherwise passes over all that. */                                \
-    X(CALL_PREPARED)                                                                                             \
-    X(PASS_TEXT)     /* lends a to the called script's variable c */                                             \
-    X(PASS_PACKET)   /* a packet to the number or text a, of the type b.offset, for the parameter b.base */      \
-    X(PASS_SAME_PACKET) /* the same for that in a, if it leads to a cell */                                      \
-    X(CONSTRUCT)     /* the same for the create event of a new instance of the class c.offset, which lies in the \
-                        slot below a */                                                                          \
-    X(TRIGGER_EVENT) /* the same for a call of TriggerEvent with a literal: calls the event itself */            \
-    X(TRIGGERED)     /* behind it: the call's result into a, and passes over b.offset steps */                   \
-    X(RETURN_CELL) X(RETURN_LONG) X(RETURN_NOTHING) /* shortcuts out of a call of the loop's own: a, the         \
-                        accumulator */                                                                           \
-    X(RETURN_STRUCTURE) /* the same for the variable a, whose copy isn't needed then */                          \
-    X(PASS_TABLE)    /* passes over b.offset steps, which fill the array a, where that is lent a table */        \
-    X(FAIL)          /* An error is pending. No translation has it. */                                           \
-    X(END)           /* of the block, with a.offset slots */                                                     \
-    X(REPLAY)        /* always */                                                                                \
-    X(JUMP)          /* to `yes` */                                                                              \
-    X(COUNT_INT) X(COUNT_LONG) /* a += b, then the step behind, which tests a <= its b */                        \
-    X(COUNT_ITEMS)   /* the same for one that is IF_WITHIN */                                                    \
-    X(PUSH_VALUE) X(PUSH_DOUBLE) X(PUSH_ANY) X(PUSH_LITERAL) /* a, whose group is that of b, into the slot c */  \
-    X(PUSH_PLAIN)    /* the same for a number or text, with the `marks` that its slot gets besides its flags */  \
-    X(PUSH_LVALUE) X(PUSH_ITEM_LVALUE) X(PUSH_THIS) X(PUSH_REFERENCE)                                            \
-    X(PUSH_HELD_LVALUE) /* the `field` of the instance in a, which is held until the target is used */           \
-    X(PUSH_PACKET)      /* a new one, which leads to a */                                                        \
-    X(PUSH_PLAIN_PACKET) /* the same where a is a number or text */                                              \
-    X(PUSH_SAME_PACKET) /* that in a, which stays the owner */                                                   \
-    X(PUSH_CHARACTER)   /* a, as a text */                                                                       \
-    X(DROP)          /* a, which has nothing to free */                                                          \
-    X(PUSH_DECIMAL)  /* a's number, as a decimal, into the slot c */                                             \
-    X(MOVE_DECIMAL)  /* the same into c */                                                                       \
-    X(LOAD_DECIMAL_AS_LONG) X(LOAD_DECIMAL_AS_DOUBLE) /* the same into the accumulator */                        \
-    X(PUSH_LONGLONG) X(MOVE_LONGLONG) X(LOAD_LONGLONG_AS_LONG) X(LOAD_LONGLONG_AS_DOUBLE) /* as a LONGLONG */    \
-    X(SPILL_FLOAT) X(LOAD_FLOAT) X(STORE_FLOAT) /* the same for a FLOAT, which the accumulator has as a DOUBLE */\
-    X(SPILL_INT) X(SPILL_LONG) X(SPILL_DOUBLE) /* the accumulator into the slot c, with the type b.offset */     \
-    X(LOAD_INT) X(LOAD_LONG) X(LOAD_DOUBLE)    /* a into the accumulator */                                      \
-    X(LOAD_LONG_AS_DOUBLE) X(LOAD_ANY_AS_LONG) X(LOAD_ANY_AS_DOUBLE) X(LOAD_UPPER_BOUND)                         \
-    X(STORE_INT) X(STORE_LONG) X(STORE_DOUBLE) /* the accumulator into c */                                      \
-    X(MOVE_INT) X(MOVE_LONG) X(MOVE_DOUBLE) X(MOVE_ANY) /* a into c */                                           \
-    X(NARROW) X(TO_DOUBLE) X(TRUNCATE)         /* the accumulator: LONG to INT, to DOUBLE, and back */           \
-    X(MASK)          /* its lowest bits, which b.offset has */                                                   \
-    X(TO_FLOAT)      /* rounds the one for DOUBLE */                                                             \
-    X(TAKE_WHOLE_PART) /* of a DOUBLE, as an INT: the built-in function Int */                                   \
-    X(SQUARE_ROOT) X(SQUARE)                                                                                     \
-    X(EXPECT_UNWATCHED) /* that nobody records calls, since the steps behind do what a built-in function does */ \
-    X(GET_BYTE)      /* The byte of the blob a whose position is accumulated goes into the variable b. Like the  \
-                        next, it is a built-in function, with its result in the slot c. */                       \
-    X(SET_BYTE)      /* the same for the accumulator, which goes to the position a of the blob b */              \
-    X(SQUARE_DECIMAL) X(ROUND) /* of a, into the slot c; the second to b places, as the built-in function */     \
-    X(ROUND_QUOTIENT) /* as ROUND, of a divided by b to `places` */                                              \
-    X(EXPECT_TYPE)   /* that a is a single value of the type b.offset */                                         \
-    X(IF_WITHIN)     /* tests a <= the upper bound of the array b */                                             \
-    X(EXPECT_CLASS)  /* that a is an instance of the class b.offset */                                           \
-    X(LOAD_LENGTH) X(LOAD_FIRST_UNIT) X(LOAD_IS_VALID) X(LOAD_IS_NULL) /* of a */                                \
-    X(LOAD_SAME) X(LOAD_DIFFERENT) X(IF_SAME) X(IF_DIFFERENT) /* tests of the texts a and b, with both ends */   \
-    X(IF_SAME_LITERAL) X(IF_DIFFERENT_LITERAL) /* the same where b is a literal */                               \
-    X(IF_SAME_FREEING) X(IF_DIFFERENT_FREEING) /* the same for texts of which a goes with c.base, b with         \
-                        c.offset */                                                                              \
-    X(LOAD_ORDER)    /* of those: below 0 when a comes first */                                                  \
-    X(LOAD_MOMENT_ORDER) /* the same for dates or times, as those of the type c.offset. Where the bits of c.base \
-                        say so, for a and b, they must have no block of their own. */                            \
-    X(TAKE_FIRST_UNIT) /* of the text a into the slot c as the type b.offset, and as `store` says */             \
-    X(JOIN)          /* the texts a and b into the slot c, likewise */                                           \
-    X(ASSIGN_TEXT) X(ASSIGN_JOINED)  /* a, or a and b, into c, likewise */                                       \
-    X(ASSIGN_MOMENT) /* the date or time a into c, likewise */                                                   \
-    X(ASSIGN_REFERENCE) X(ASSIGN_INSTANCE) /* a into c, whose group is that of b; the second copies structures */ \
-    X(RETURN_NEW)    /* a new instance of the class a.offset, which the return behind it gives, into the slot c. \
-                        Only where that needs no script, and the call is unseen. */                              \
-    X(ASSIGN_NEW)    /* the same for a new instance of the class a.offset, where that needs no script. If other  \
-                        steps for it follow, it passes over them. */                                             \
-    X(APPEND)        /* the structure in the variable c becomes the element of subscript b, or the accumulator,  \
-                        behind the last one of the array a. Then it passes over the steps for that. */           \
-    X(DIMENSION)     /* the accumulator, a subscript within `range`, becomes a position */                       \
-    X(LOAD_DIMENSION) X(ADD_DIMENSION) /* the same for a, whose position the second adds to the accumulator */   \
-    X(ADD_DIMENSION_TO_CELL) /* the accumulator's position is added to the one in b */                           \
-    X(FIND_SHARED) X(FIND_GLOBAL) /* the variable a.offset, as c */                                              \
-    X(FIND_TARGET)   /* what the l-value in a refers to, as c; with b.offset, a goes on to hold its instance */  \
-    X(FIND_FIELD) X(FIND_FIELD_TO_STORE) /* the `field` of the instance in a, as c */                            \
-    X(SEE_FIELDS) X(SEE_FIELDS_TO_STORE) /* that steps behind may read, or only change, the running instance's */ \
-    X(FIND_ITEM) X(FIND_ITEM_AT_ACCUMULATOR) /* of the array a, the one of subscript b within `range`, as c */   \
-    X(FIND_DECIMAL) X(FIND_DECIMAL_AT_ACCUMULATOR) /* the same for a target, which takes the array's scale */    \
-    X(LOAD_INT_ITEM) X(LOAD_LONG_ITEM) X(LOAD_DOUBLE_ITEM) /* the item itself into the accumulator */            \
-    X(LOAD_INT_ITEM_AT_ACCUMULATOR) X(LOAD_LONG_ITEM_AT_ACCUMULATOR) X(LOAD_DOUBLE_ITEM_AT_ACCUMULATOR)          \
-    X(MOVE_INT_ITEM) X(MOVE_LONG_ITEM) X(MOVE_DOUBLE_ITEM) /* the item into c */                                 \
-    X(SET_INT_ITEM) X(SET_LONG_ITEM) X(SET_DOUBLE_ITEM)    /* c into the item */
+#define RT_SIMPLE_STEPS(X)                                                                                          \
+    X(HANDLER) /* of the instruction before `pc`, with a.offset slots on the stack */                               \
+    X(TRANSFER) /* the same for one after which the context's pc tells where to go on */                            \
+    X(ALOOF) /* the same for one that needs nothing but its slots, and fails only without memory */                 \
+    X(COMPUTES)                                                                                                     \
+        /* the same for one that changes only the slot b.offset below the top, and that number is put back when     \
+           it raises an error */                                                                                    \
+    X(SHORTCUT) /* the same for a function that tells whether it has done b.offset steps' work */                   \
+    X(CALL_SHORT, call_short())                                                                                     \
+        /* passes over the call behind it, and what takes its result, if the `short_call` has put that into the     \
+           slot a */                                                                                                \
+    X(CALL_CLASS) X(CALL_OBJECT) X(CALL_ANCESTOR)                                                                   \
+        /* shortcuts for the `call_site` before `pc`, whose slots are a up to b */                                  \
+    X(PREPARE_CLASS) X(PREPARE_OBJECT)                                                                              \
+        /* A call without any arguments in slots: the c.offset - 1 steps behind store them into the variables       \
+           of the callee, if that has the `signature`, and CALL_PREPARED follows. Otherwise passes over all         \
+           that. */                                                                                                 \
+    X(CALL_PREPARED, call_prepared())                                                                               \
+    X(PASS_TEXT, pass_text()) /* lends a to the called script's variable c */                                       \
+    X(PASS_PACKET, pass_packet())                                                                                   \
+        /* a packet to the number or text a, of the type b.offset, for the parameter b.base */                      \
+    X(PASS_SAME_PACKET, pass_same_packet()) /* the same for that in a, if it leads to a cell */                     \
+    X(CONSTRUCT)                                                                                                    \
+        /* as CALL_CLASS, for the create event of a new instance of the class c.offset, which lies in the slot      \
+           below a */                                                                                               \
+    X(TRIGGER_EVENT) /* as CALL_CLASS, for a call of TriggerEvent with a literal: calls the event itself */         \
+    X(TRIGGERED, triggered()) /* behind it: the call's result into a, and passes over b.offset steps */             \
+    X(RETURN_CELL, return_cell()) X(RETURN_LONG, return_word(sf_value_word(machine.whole), OB_NEW_LONG, OB_LONG))   \
+    X(RETURN_NOTHING, return_word(0, 0, OB_VOID, 0))                                                                \
+        /* shortcuts out of a call of the loop's own: a, the accumulator */                                         \
+    X(RETURN_STRUCTURE, return_structure()) /* the same for the variable a, whose copy isn't needed then */         \
+    X(PASS_TABLE) /* passes over b.offset steps, which fill the array a, where that is lent a table */              \
+    X(FAIL) /* An error is pending. No translation has it. */                                                       \
+    X(END) /* of the block, with a.offset slots */                                                                  \
+    X(REPLAY) /* always */                                                                                          \
+    X(JUMP, branch(machine.step, true)) /* to `yes` */                                                              \
+    X(COUNT_INT, count<INT>()) X(COUNT_LONG, count<LONG>())                                                         \
+        /* a += b, then the step behind, which tests a <= its b */                                                  \
+    X(COUNT_ITEMS, count_items()) /* the same for one that is IF_WITHIN */                                          \
+    X(PUSH_VALUE, push_value()) X(PUSH_DOUBLE, push_double()) X(PUSH_ANY, push_any())                               \
+    X(PUSH_LITERAL, push_literal()) /* a, whose group is that of b, into the slot c */                              \
+    X(PUSH_PLAIN, push_plain())                                                                                     \
+        /* the same for a number or text, with the `marks` that its slot gets besides its flags */                  \
+    X(PUSH_LVALUE, push_lvalue()) X(PUSH_ITEM_LVALUE, push_item_lvalue()) X(PUSH_THIS, push_this())                 \
+    X(PUSH_REFERENCE, push_reference())                                                                             \
+    X(PUSH_HELD_LVALUE, push_held_lvalue())                                                                         \
+        /* the `field` of the instance in a, which is held until the target is used */                              \
+    X(PUSH_PACKET, push_packet()) /* a new one, which leads to a */                                                 \
+    X(PUSH_PLAIN_PACKET, push_plain_packet()) /* the same where a is a number or text */                            \
+    X(PUSH_SAME_PACKET, push_same_packet()) /* that in a, which stays the owner */                                  \
+    X(PUSH_CHARACTER, push_character()) /* a, as a text */                                                          \
+    X(DROP, drop()) /* a, which has nothing to free */                                                              \
+    X(PUSH_DECIMAL, push_decimal()) /* a's number, as a decimal, into the slot c */                                 \
+    X(MOVE_DECIMAL, move_decimal()) /* the same into c */                                                           \
+    X(LOAD_DECIMAL_AS_LONG, load_decimal_as_long()) X(LOAD_DECIMAL_AS_DOUBLE, load_decimal_as_double())             \
+        /* the same into the accumulator */                                                                         \
+    X(PUSH_LONGLONG, push_longlong()) X(MOVE_LONGLONG, move_longlong())                                             \
+    X(LOAD_LONGLONG_AS_LONG, load_longlong<int32_t>()) X(LOAD_LONGLONG_AS_DOUBLE, load_longlong<double>())          \
+        /* as a LONGLONG */                                                                                         \
+    X(SPILL_FLOAT, spill_float(static_cast<float>(machine.real))) X(LOAD_FLOAT, load_float())                       \
+    X(STORE_FLOAT, store_float()) /* the same for a FLOAT, which the accumulator has as a DOUBLE */                 \
+    X(SPILL_INT, spill<INT>()) X(SPILL_LONG, spill<LONG>()) X(SPILL_DOUBLE, spill<DOUBLE>())                        \
+        /* the accumulator into the slot c, with the type b.offset */                                               \
+    X(LOAD_INT, load<INT>()) X(LOAD_LONG, load<LONG>()) X(LOAD_DOUBLE, load<DOUBLE>()) /* a into the accumulator */ \
+    X(LOAD_LONG_AS_DOUBLE, load_long_as_double()) X(LOAD_ANY_AS_LONG, load_any_as_long())                           \
+    X(LOAD_ANY_AS_DOUBLE, load_any_as_double()) X(LOAD_UPPER_BOUND, load_upper_bound())                             \
+    X(STORE_INT, store<INT>()) X(STORE_LONG, store<LONG>()) X(STORE_DOUBLE, store<DOUBLE>())                        \
+        /* the accumulator into c */                                                                                \
+    X(MOVE_INT, move<INT>()) X(MOVE_LONG, move<LONG>()) X(MOVE_DOUBLE, move<DOUBLE>()) X(MOVE_ANY, move_any())      \
+        /* a into c */                                                                                              \
+    X(NARROW, accumulate(static_cast<int16_t>(machine.whole)))                                                      \
+    X(TO_DOUBLE, accumulate(static_cast<double>(machine.whole)))                                                    \
+    X(TRUNCATE, accumulate(ot_truncate_32(machine.real))) /* the accumulator: LONG to INT, to DOUBLE, and back */   \
+    X(MASK, accumulate(machine.whole & machine.step->b.offset)) /* its lowest bits, which b.offset has */           \
+    X(TO_FLOAT, to_float()) /* rounds the one for DOUBLE */                                                         \
+    X(TAKE_WHOLE_PART, take_whole_part()) /* of a DOUBLE, as an INT: the built-in function Int */                   \
+    X(SQUARE_ROOT, square_root()) X(SQUARE, square())                                                               \
+    X(EXPECT_UNWATCHED, expect_unwatched())                                                                         \
+        /* that nobody records calls, since the steps behind do what a built-in function does */                    \
+    X(GET_BYTE, get_byte())                                                                                         \
+        /* The byte of the blob a whose position is accumulated goes into the variable b. Like the next, it is      \
+           a built-in function, with its result in the slot c. */                                                   \
+    X(SET_BYTE, set_byte()) /* the same for the accumulator, which goes to the position a of the blob b */          \
+    X(SQUARE_DECIMAL, square_decimal()) X(ROUND, round())                                                           \
+        /* of a, into the slot c; the second to b places, as the built-in function */                               \
+    X(ROUND_QUOTIENT, round_quotient()) /* as ROUND, of a divided by b to `places` */                               \
+    X(EXPECT_TYPE, expect_type()) /* that a is a single value of the type b.offset */                               \
+    X(IF_WITHIN, if_within()) /* tests a <= the upper bound of the array b */                                       \
+    X(EXPECT_CLASS, expect_class()) /* that a is an instance of the class b.offset */                               \
+    X(LOAD_LENGTH, load_length()) X(LOAD_FIRST_UNIT, load_first_unit()) X(LOAD_IS_VALID, load_is_valid())           \
+    X(LOAD_IS_NULL, load_is_null()) /* of a */                                                                      \
+    X(LOAD_SAME, compare_texts<true, false>()) X(LOAD_DIFFERENT, compare_texts<false, false>())                     \
+    X(IF_SAME, compare_texts<true, true>()) X(IF_DIFFERENT, compare_texts<false, true>())                           \
+        /* tests of the texts a and b, with both ends */                                                            \
+    X(IF_SAME_LITERAL, if_same_literal()) X(IF_DIFFERENT_LITERAL, compare_texts<false, true, true>())               \
+        /* the same where b is a literal */                                                                         \
+    X(IF_SAME_FREEING, compare_temporaries<true>()) X(IF_DIFFERENT_FREEING, compare_temporaries<false>())           \
+        /* the same for texts of which a goes with c.base, b with c.offset */                                       \
+    X(LOAD_ORDER, load_order()) /* of those: below 0 when a comes first */                                          \
+    X(LOAD_MOMENT_ORDER, load_moment_order())                                                                       \
+        /* the same for dates or times, as those of the type c.offset. Where the bits of c.base say so, for a       \
+           and b, they must have no block of their own. */                                                          \
+    X(TAKE_FIRST_UNIT, take_first_unit())                                                                           \
+        /* of the text a into the slot c as the type b.offset, and as `store` says */                               \
+    X(JOIN, join()) /* the texts a and b into the slot c, likewise */                                               \
+    X(ASSIGN_TEXT, assign_text()) X(ASSIGN_JOINED, assign_joined()) /* a, or a and b, into c, likewise */           \
+    X(ASSIGN_MOMENT, assign_moment()) /* the date or time a into c, likewise */                                     \
+    X(ASSIGN_REFERENCE, assign_reference()) X(ASSIGN_INSTANCE, assign_instance())                                   \
+        /* a into c, whose group is that of b; the second copies structures */                                      \
+    X(RETURN_NEW, return_new())                                                                                     \
+        /* a new instance of the class a.offset, which the return behind it gives, into the slot c. Only where      \
+           that needs no script, and the call is unseen. */                                                         \
+    X(ASSIGN_NEW)                                                                                                   \
+        /* the same for a new instance of the class a.offset, where that needs no script. If other steps for it     \
+           follow, it passes over them. */                                                                          \
+    X(APPEND, append())                                                                                             \
+        /* the structure in the variable c becomes the element of subscript b, or the accumulator, behind the       \
+           last one of the array a. Then it passes over the steps for that. */                                      \
+    X(DIMENSION, dimension(machine.whole, 0)) /* the accumulator, a subscript within `range`, becomes a position */ \
+    X(LOAD_DIMENSION, dimension_of_cell(0)) X(ADD_DIMENSION, dimension_of_cell(machine.whole))                      \
+        /* the same for a, whose position the second adds to the accumulator */                                     \
+    X(ADD_DIMENSION_TO_CELL, dimension(machine.whole, static_cast<uint32_t>(machine.cell(machine.step->b)->value))) \
+        /* the accumulator's position is added to the one in b */                                                   \
+    X(FIND_SHARED, find_shared()) X(FIND_GLOBAL, find_global()) /* the variable a.offset, as c */                   \
+    X(FIND_TARGET, find_target())                                                                                   \
+        /* what the l-value in a refers to, as c; with b.offset, a goes on to hold its instance */                  \
+    X(FIND_FIELD, find_field<false>()) X(FIND_FIELD_TO_STORE, find_field<true>())                                   \
+        /* the `field` of the instance in a, as c */                                                                \
+    X(SEE_FIELDS, see_fields<false>()) X(SEE_FIELDS_TO_STORE, see_fields<true>())                                   \
+        /* that steps behind may read, or only change, the running instance's */                                    \
+    X(FIND_ITEM, find_item()) X(FIND_ITEM_AT_ACCUMULATOR, find_item(machine.whole))                                 \
+        /* of the array a, the one of subscript b within `range`, as c */                                           \
+    X(FIND_DECIMAL, find_decimal()) X(FIND_DECIMAL_AT_ACCUMULATOR, find_decimal(machine.whole))                     \
+        /* the same for a target, which takes the array's scale */                                                  \
+    X(LOAD_INT_ITEM, load_item<INT>(machine.item_at_cell()))                                                        \
+    X(LOAD_LONG_ITEM, load_item<LONG>(machine.item_at_cell()))                                                      \
+    X(LOAD_DOUBLE_ITEM, load_item<DOUBLE>(machine.item_at_cell())) /* the item itself into the accumulator */       \
+    X(LOAD_INT_ITEM_AT_ACCUMULATOR, load_item<INT>(machine.item_at(machine.whole)))                                 \
+    X(LOAD_LONG_ITEM_AT_ACCUMULATOR, load_item<LONG>(machine.item_at(machine.whole)))                               \
+    X(LOAD_DOUBLE_ITEM_AT_ACCUMULATOR, load_item<DOUBLE>(machine.item_at(machine.whole)))                           \
+    X(MOVE_INT_ITEM, move_item<INT>()) X(MOVE_LONG_ITEM, move_item<LONG>())                                         \
+    X(MOVE_DOUBLE_ITEM, move_item<DOUBLE>()) /* the item into c */                                                  \
+    X(SET_INT_ITEM, set_item<INT>()) X(SET_LONG_ITEM, set_item<LONG>()) X(SET_DOUBLE_ITEM, set_item<DOUBLE>())      \
+        /* c into the item */
 
 // An operation exists for each type, each source of its operands a and b, and two ends: its result stays in the
 // accumulator, or it ends the stretch. Then a number goes into c, and a truth value chooses `yes` or `no`.
