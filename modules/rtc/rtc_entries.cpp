@@ -1,7 +1,7 @@
 // The exported entries. Each finds the control behind its window and holds it until it returns.
 #include "rtc/control/rtc_control.h"
 
-#include "builtins/resources/fnresource.h"
+#include "host/resources/fnresource.h"
 
 using namespace rtc;
 

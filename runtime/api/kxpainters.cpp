@@ -1,11 +1,11 @@
 #include "api/kxpainters.h"
 
-#include "builtins/resources/fncache.h"
-#include "builtins/resources/stock/fnstock.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/events/fnevent.h"
 #include "host/menus/fnmenubuild.h"
 #include "host/menus/fnmenuitem.h"
+#include "host/resources/fncache.h"
+#include "host/resources/stock/fnstock.h"
 #include "host/updates/fnrecreate.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"

@@ -1,6 +1,6 @@
 // Toolbars of development tools.
 #include "api/kxpainters.h"
-#include "builtins/resources/stock/fnstock.h"
+#include "host/resources/stock/fnstock.h"
 #include "shr/text/shr_text.h"
 #include "ws/ws_edges.h"
 #include "ws/ws_menu.h"

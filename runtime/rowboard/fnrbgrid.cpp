@@ -1,8 +1,8 @@
 // The script functions for how rows are shown: what lies under the pointer, heights, the mark of the current
 // row, and groups that fold.
-#include "builtins/values/fnunits.h"
-#include "controls/drawn/fnpicture.h"
 #include "host/descriptors/fnactobj.h"
+#include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnunits.h"
 #include "rowboard/fnrbcall.h"
 
 namespace {

@@ -136,7 +136,7 @@ def messages():
 
 
 def stock(file, table):
-    rows = source(f'runtime/builtins/resources/stock/{file}').split(f' {table}[] = {{\n')[1].split('\n}')[0]
+    rows = source(f'runtime/host/resources/stock/{file}').split(f' {table}[] = {{\n')[1].split('\n}')[0]
     return ' '.join(f'`{name}`' for name in re.findall(r'^    {u"(\w+!)"', rows, re.M))
 
 

@@ -2,9 +2,9 @@
 // other code pages, what needs the process's help, and the functions that C code calls.
 #include "builtins/system/fnfile.h"
 #include "builtins/values/fnformat.h"
-#include "builtins/values/fnunits.h"
 #include "classes/calls/obframe.h"
 #include "engine/calls/fncall.h"
+#include "host/descriptors/fnunits.h"
 #include "shr/text/shr_text.h"
 #include "support/running_session.h"
 #include "support/working_folder.h"

@@ -1,8 +1,8 @@
 // Descriptors: fields in, styles and class data out; and the controls that are made from them.
-#include "builtins/resources/fncache.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fngraphdata.h"
+#include "host/resources/fncache.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/fields.h"
 #include "support/source_library.h"

@@ -1,7 +1,7 @@
 // Messages become events: the maps, what counts as processed, and records that native senders get back.
-#include "builtins/values/fnunits.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
+#include "host/descriptors/fnunits.h"
 #include "host/events/fnfire.h"
 #include "host/run/fnpump.h"
 #include "host/windows/fnwindow.h"

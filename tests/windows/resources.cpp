@@ -1,8 +1,8 @@
 // Colours, the cache of drawing objects, and the stock pictures.
 #include "api/kxpainters.h"
-#include "builtins/resources/fncache.h"
-#include "builtins/resources/stock/fnsketch.h"
-#include "builtins/resources/stock/fnstock.h"
+#include "host/resources/fncache.h"
+#include "host/resources/stock/fnsketch.h"
+#include "host/resources/stock/fnstock.h"
 #include "support/source_library.h"
 #include "support/working_folder.h"
 #include "ws/draw/ws_image_list.h"

@@ -4,7 +4,7 @@
 // has a category of its own. All numbers count from 1, and a change that can't be made gives 0.
 #pragma once
 
-#include "builtins/resources/fnresource.h"
+#include "host/resources/fnresource.h"
 #include "numbers/enums.h"
 #include "rbe/rows/rbe_value.h"
 

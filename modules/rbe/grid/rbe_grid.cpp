@@ -1,8 +1,8 @@
 // The grid's areas, its painting, and how it follows its object.
 #include "rbe/grid/rbe_grid.h"
 
-#include "builtins/values/fnunits.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnunits.h"
 #include "rbe/graphs/rbe_chart.h"
 #include "rbe/grid/rbe_presentation.h"
 #include "rbe/object/rbe_items.h"

@@ -1,6 +1,6 @@
 #include "rbe/grid/rbe_layout.h"
 
-#include "builtins/values/fnunits.h"
+#include "host/descriptors/fnunits.h"
 #include "rbe/definition/rbe_expression.h"
 #include "rbe/grid/rbe_presentation.h"
 #include "ws/draw/ws_text.h"

@@ -1,5 +1,5 @@
 // The grid under the mouse: clicks, buttons, the edges of titles, and what scripts ask of the pointer.
-#include "builtins/values/fnunits.h"
+#include "host/descriptors/fnunits.h"
 #include "rbe/database/rbe_database.h"
 #include "rbe/grid/rbe_grid.h"
 #include "rbe/grid/rbe_presentation.h"

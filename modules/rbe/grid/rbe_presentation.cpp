@@ -1,6 +1,6 @@
 #include "rbe/grid/rbe_presentation.h"
 
-#include "builtins/values/fnunits.h"
+#include "host/descriptors/fnunits.h"
 #include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
 #include "ws/ws_message.h"

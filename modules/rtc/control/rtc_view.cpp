@@ -1,7 +1,7 @@
 #include "rtc/control/rtc_control.h"
 
-#include "builtins/resources/fnresource.h"
 #include "host/procedures/fntranslucent.h"
+#include "host/resources/fnresource.h"
 
 namespace rtc {
 

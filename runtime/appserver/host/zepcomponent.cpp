@@ -2,11 +2,11 @@
 
 #include "appserver/host/zepinstance.h"
 #include "appserver/host/zeplog.h"
-#include "builtins/values/fnarrays.h"
 #include "classes/calls/obsearch.h"
 #include "classes/instances/obcreate.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
+#include "engine/calls/fncall.h"
 #include "host/services/observices.h"
 #include "kx_settings.h"
 #include "numbers/fields.h"

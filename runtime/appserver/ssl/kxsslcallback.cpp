@@ -2,11 +2,11 @@
 
 #include "appserver/connections/zepsession.h"
 #include "appserver/stubs/zepsecurity.h"
-#include "builtins/values/fnarrays.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/types/obancest.h"
 #include "core/context/kxthread.h"
 #include "core/context/obcontext.h"
+#include "engine/calls/fncall.h"
 #include "engine/calls/rthost.h"
 #include "numbers/classes.h"
 #include "shr/text/shr_text.h"

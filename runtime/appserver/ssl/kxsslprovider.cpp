@@ -2,7 +2,7 @@
 
 #include "appserver/ssl/kxsslcallback.h"
 #include "appserver/stubs/zepsecurity.h"
-#include "builtins/values/fnarrays.h"
+#include "engine/calls/fncall.h"
 #include "shr/text/shr_text.h"
 
 using namespace VlsSecurity;

@@ -1,6 +1,5 @@
 // The dialogs in which the user chooses files, a folder or a colour. They answer 1 for a choice, 0 when the
 // user has cancelled, and -1 when they couldn't be shown.
-#include "builtins/values/fnarrays.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"

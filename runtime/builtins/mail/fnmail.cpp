@@ -1,7 +1,7 @@
 // The functions of the class mailsession. An instance has the handle of its session in `sessionid`, which a
 // script can overwrite, so it is only ever looked up.
 #include "builtins/mail/fnmailstructures.h"
-#include "builtins/values/fnarrays.h"
+#include "engine/calls/fncall.h"
 #include "host/descriptors/fntask.h"
 #include "numbers/fields.h"
 

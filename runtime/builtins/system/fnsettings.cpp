@@ -1,5 +1,4 @@
 // What applications remember: in initialization files, and in the registry.
-#include "builtins/values/fnarrays.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"

@@ -1,18 +1,7 @@
-#include "builtins/values/fnarrays.h"
+#include "engine/calls/fncall.h"
 
 #include "classes/queries/obvarinfo.h"
-#include "core/arrays/obarray.h"
-#include "core/arrays/otarray.h"
 #include "core/context/obowned.h"
-
-FnNewArray<OB_STRING> fn_new_texts(COB_THIS* ctx, std::span<const std::u16string> texts) {
-    const auto count = static_cast<uint32_t>(texts.size());
-    OB_NARRAY* array =
-        ot_array_create_cells(ctx, ob_class_key(OB_NO_GROUP, OB_STRING), OB_NEW_POINTER, nullptr, count);
-    for (uint32_t i = 0; array && i < count; ++i)
-        *ob_narray_cell(array, i) = ob_node(ob_dup_string(ctx, texts[i].c_str()), OB_NEW_POINTER, OB_STRING);
-    return {array};
-}
 
 // The compiler has instructions for the bounds; these two serve calls that are resolved at run time.
 template <int32_t OB_ARRAY_INFO::Dimension::*BOUND>

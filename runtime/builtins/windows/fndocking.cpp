@@ -1,6 +1,6 @@
 // The script functions that save the layout of a docking frame and bring it back. A null text counts as an
 // empty one.
-#include "builtins/values/fnarrays.h"
+#include "engine/calls/fncall.h"
 #include "host/descriptors/fnctlcall.h"
 #include "uis/uis_dock.h"
 

@@ -1,10 +1,10 @@
 // Where windows and controls are, and how large. Scripts give and get layout units.
-#include "builtins/values/fnunits.h"
 #include "controls/drawn/fndrawobj.h"
 #include "controls/lists/fnlist.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnctlcall.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fnunits.h"
 #include "host/events/fnstore.h"
 #include "host/toolbars/fntoolbar.h"
 #include "numbers/classes.h"

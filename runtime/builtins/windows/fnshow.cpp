@@ -1,11 +1,11 @@
 // What is seen of windows and controls, and which of them has the focus.
-#include "builtins/values/fnunits.h"
 #include "controls/drawn/fndrawobj.h"
 #include "controls/drawn/fnpicture.h"
 #include "controls/tabs/fntab.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnctlcall.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fnunits.h"
 #include "host/menus/fnmenu.h"
 #include "host/windows/fnfocus.h"
 #include "host/windows/fnmicrohelp.h"

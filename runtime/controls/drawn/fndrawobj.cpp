@@ -1,10 +1,10 @@
 #include "controls/drawn/fndrawobj.h"
 
-#include "builtins/values/fnunits.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/descriptors/fnunits.h"
 #include "host/events/fnstore.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"

@@ -1,11 +1,11 @@
 #include "controls/drawn/fnpicture.h"
 
-#include "builtins/resources/stock/fnstock.h"
 #include "controls/drawn/fnpainters.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/events/fnstore.h"
 #include "host/procedures/fnroad.h"
 #include "host/procedures/fntranslucent.h"
+#include "host/resources/stock/fnstock.h"
 #include "host/run/fnsession.h"
 #include "host/updates/fnupdaters.h"
 #include "host/windows/fnrelatives.h"

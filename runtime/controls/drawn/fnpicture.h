@@ -1,17 +1,10 @@
 // The images of pictures, picture hyperlinks and picture buttons.
 #pragma once
 
-#include "host/descriptors/fnctldata.h"
-#include "ws/draw/ws_picture.h"
+#include "host/descriptors/fnclassdata.h"
 
 constexpr uint32_t FN_PICTURE_TIMER = 13; // It ticks when a frame of an animated image has had its time.
 constexpr int32_t FN_PICTURE_BUTTON_BORDER = 3; // between a button's edge and its image
-
-// It lies in the class extension.
-struct FN_PICTURE_STATE {
-    std::optional<WsPicture> image;
-    std::u16string name; // by which it was loaded; empty for one that a script has set
-};
 
 // The file or stock picture that the fields name for the present. A disabled button has one of its own.
 const std::u16string& FN_PictureName(const FN_CTLDATA& ctl);

@@ -1,10 +1,10 @@
 // The classes of scroll bars, track bars and progress bars. The horizontal and the vertical class of each
 // have fields with the same numbers.
-#include "builtins/values/fnunits.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/descriptors/fnunits.h"
 #include "host/procedures/fnroad.h"
 #include "host/updates/fnupdaters.h"
 #include "ws/controls/ranges/ws_progress_bar.h"

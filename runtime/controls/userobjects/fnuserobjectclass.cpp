@@ -6,6 +6,7 @@
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/events/fnmaps.h"
 #include "host/procedures/fnkeys.h"
 #include "host/procedures/fnroad.h"
 #include "host/run/fnsession.h"
@@ -228,6 +229,14 @@ bool draw_native(FN_CTLDATA& ctl, const WsDrawItem& item) {
     return true;
 }
 
+// A visual class of an extension module maps its notifications itself, as far as it knows them.
+uint32_t native_event(FN_CTLDATA& ctl, const WsMessage& message) {
+    if (!FN_IsNativeUserObject(ctl))
+        return FN_UNMAPPED;
+    auto* object = static_cast<IKX_NativeObject*>(ob_get_underlying_object(ctl.context, ctl.instance.get()));
+    return ObVexaGetEventID(object, message.window, message.number, message.wparam, message.lparam);
+}
+
 constexpr FN_EVENT_ROW USER_OBJECT_CODES[] = {
     {0, kxm_uonexternal01, kxm_uonexternal25 - kxm_uonexternal01 + 1},
     {25, kxm_uondragdrop, FN_DRAG_EVENTS},
@@ -243,6 +252,7 @@ const FN_CONTROL_CLASS user_object_class({
     .draw = draw_native,
     .choose_procedure = user_object_procedure,
     .commands = {USER_OBJECT_CODES},
+    .map_event = native_event,
     .coloring = FN_COLORING::Background,
 });
 

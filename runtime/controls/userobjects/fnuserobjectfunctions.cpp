@@ -1,5 +1,4 @@
 // The functions by which scripts open and close controls, and those that user objects once had.
-#include "builtins/values/fnunits.h"
 #include "builtins/windows/fnopener.h"
 #include "classes/instances/obobjloc.h"
 #include "controls/tabs/fntab.h"
@@ -7,6 +6,7 @@
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnctlcall.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fnunits.h"
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"

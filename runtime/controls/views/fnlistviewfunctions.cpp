@@ -1,7 +1,7 @@
 // What scripts do with the items and columns of a list view. They count both from 1.
-#include "builtins/values/fnunits.h"
 #include "controls/views/fnlistviewitem.h"
 #include "host/descriptors/fnctlcall.h"
+#include "host/descriptors/fnunits.h"
 #include "numbers/fields.h"
 #include "ws/ws_input.h"
 

@@ -1,11 +1,11 @@
 // The classes of list views and trees.
-#include "builtins/values/fnunits.h"
 #include "controls/views/fnlistview.h"
 #include "controls/views/fntreeview.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/descriptors/fnunits.h"
 #include "host/drag/fndrag.h"
 #include "host/events/fnnotify.h"
 #include "host/procedures/fnroad.h"

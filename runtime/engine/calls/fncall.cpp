@@ -1,5 +1,7 @@
 #include "engine/calls/fncall.h"
 
+#include "core/arrays/obarray.h"
+#include "core/arrays/otarray.h"
 #include "core/context/obmemory.h"
 #include "core/values/otassign.h"
 #include "core/values/ottext.h"
@@ -38,6 +40,15 @@ FnNewBlob fn_new_blob(COB_THIS* ctx, FnBytes bytes) {
     if (blob)
         std::ranges::copy(bytes, reinterpret_cast<char*>(blob->bytes()));
     return {blob};
+}
+
+FnNewArray<OB_STRING> fn_new_texts(COB_THIS* ctx, std::span<const std::u16string> texts) {
+    const auto count = static_cast<uint32_t>(texts.size());
+    OB_NARRAY* array =
+        ot_array_create_cells(ctx, ob_class_key(OB_NO_GROUP, OB_STRING), OB_NEW_POINTER, nullptr, count);
+    for (uint32_t i = 0; array && i < count; ++i)
+        *ob_narray_cell(array, i) = ob_node(ob_dup_string(ctx, texts[i].c_str()), OB_NEW_POINTER, OB_STRING);
+    return {array};
 }
 
 void FnOutput::put_cell(uint64_t value, uint16_t flags, uint16_t type, bool null) {

@@ -84,6 +84,7 @@ struct FnNewArray {
 FnNewText fn_new_text(COB_THIS* ctx, uint64_t length); // with its terminator, the rest to be written
 FnNewText fn_join(COB_THIS* ctx, std::initializer_list<FnText> parts);
 FnNewBlob fn_new_blob(COB_THIS* ctx, FnBytes bytes);
+FnNewArray<OB_STRING> fn_new_texts(COB_THIS* ctx, std::span<const std::u16string> texts); // an unbounded one
 
 template <class T>
 struct FnNullable {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "host/descriptors/fnctldata.h"
+#include "ws/draw/ws_picture.h"
 
 constexpr char16_t FN_WINDOW_CLASS[] = u"FNWND3126";
 constexpr char16_t FN_POPUP_CLASS[] = u"FNWNS3126";
@@ -82,6 +83,12 @@ struct FN_PICTURE_DATA {
     bool invert;
     bool focus_rectangle;
     std::u16string tip;
+};
+
+// What they show. It lies in the class extension.
+struct FN_PICTURE_STATE {
+    std::optional<WsPicture> image;
+    std::u16string name; // by which it was loaded; empty for one that a script has set
 };
 
 // Static texts and static hyperlinks.

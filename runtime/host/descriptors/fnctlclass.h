@@ -95,6 +95,9 @@ struct FN_CTLCLASS {
     FN_EVENT_ROWS commands[2] = {};
     FN_EVENT_ROWS notices = {};
 
+    // Gives the event of such a message where no table can, or FN_UNMAPPED.
+    uint32_t (*map_event)(FN_CTLDATA& ctl, const WsMessage& message) = nullptr;
+
     // What a command asks for, whether it has an event or not.
     void (*serve_command)(FN_CTLDATA& ctl, uint16_t code) = nullptr;
 

@@ -1,10 +1,10 @@
 // Making and refreshing descriptors, and the readers that the fillers share.
-#include "builtins/values/fnunits.h"
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
 #include "host/descriptors/fntask.h"
+#include "host/descriptors/fnunits.h"
 #include "shr/files/shr_cut.h"
 #include "ws/ws_border.h"
 

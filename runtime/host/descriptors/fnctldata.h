@@ -9,8 +9,8 @@
 // A descriptor owns its texts, and is used on its session's thread only.
 #pragma once
 
-#include "builtins/resources/fnresource.h"
 #include "host/descriptors/fnfields.h"
+#include "host/resources/fnresource.h"
 #include "os/os_assert.h"
 #include "ws/ws_window.h"
 

@@ -1,8 +1,8 @@
 #include "host/events/fnarguments.h"
 
-#include "builtins/values/fnunits.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fnunits.h"
 #include "host/drag/fndrag.h"
 #include "numbers/classes.h"
 #include "rowboard/fnrowboard.h"

@@ -6,7 +6,6 @@
 #include "host/events/fnfire.h"
 #include "host/run/fnsession.h"
 #include "host/toolbars/fntoolbar.h"
-#include "native/extensions/kxvisual.h"
 #include "numbers/classes.h"
 #include "ws/controls/text/ws_edit.h"
 #include "ws/ws_paint.h"
@@ -14,14 +13,6 @@
 using namespace events;
 
 namespace {
-
-// A visual class of an extension module maps its notifications itself, as far as it knows them.
-uint32_t native_event(FN_CTLDATA& ctl, const WsMessage& message) {
-    if (!FN_IsNativeUserObject(ctl))
-        return FN_UNMAPPED;
-    auto* object = static_cast<IKX_NativeObject*>(ob_get_underlying_object(ctl.context, ctl.instance.get()));
-    return ObVexaGetEventID(object, message.window, message.number, message.wparam, message.lparam);
-}
 
 int32_t fire(const FN_CTLDATA& ctl, const WsMessage& message, uint32_t event) {
     FN_ResetMessageResult(ctl.context);
@@ -52,8 +43,8 @@ intptr_t run_command_event(FN_CTLDATA& ctl, const WsMessage& message, uint32_t e
 // --- WM_NOTIFY ---------------------------------------------------------------------------------------------
 
 uint32_t prepare_notice(FN_CTLDATA& ctl, const WsMessage& message) {
-    if (ctl.kind == FN_CTLKIND::UserObject)
-        return native_event(ctl, message);
+    if (const auto map_event = FN_ClassOf(ctl).map_event)
+        return map_event(ctl, message);
     const uint32_t event = FN_NotifyEvent(ctl.classId, ws_record<WsNotify>(message.lparam)->code);
     const auto prepare = FN_ClassOf(ctl).before_notice;
     return prepare ? prepare(ctl, message.lparam, event) : event;
@@ -75,7 +66,8 @@ intptr_t FN_CtlCommandNotify(const WsMessage& message) {
             FN_ToolBarCommand(message);
         return 0;
     }
-    uint32_t event = native_event(*ctl, message);
+    const auto map_event = FN_ClassOf(*ctl).map_event;
+    uint32_t event = map_event ? map_event(*ctl, message) : FN_UNMAPPED;
     if (event == FN_UNMAPPED)
         event = FN_CommandEvent(ctl->classId, code);
     if (const auto serve = FN_ClassOf(*ctl).serve_command)

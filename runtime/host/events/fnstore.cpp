@@ -1,8 +1,8 @@
 #include "host/events/fnstore.h"
 
-#include "builtins/values/fnunits.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnunits.h"
 #include "numbers/classes.h"
 #include "numbers/fields.h"
 #include "uis/uis_dock.h"

@@ -1,9 +1,9 @@
 // The functions of menu objects.
-#include "builtins/values/fnunits.h"
 #include "core/context/obcontext.h"
 #include "engine/calls/fncall.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
+#include "host/descriptors/fnunits.h"
 #include "host/menus/fnmenubuild.h"
 #include "numbers/errors.h"
 #include "numbers/fields.h"

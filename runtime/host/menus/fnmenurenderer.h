@@ -2,7 +2,7 @@
 // that runs up the side of a pop-up.
 #pragma once
 
-#include "builtins/resources/fnresource.h"
+#include "host/resources/fnresource.h"
 #include "ws/ws_menu.h"
 #include "ws/ws_records.h"
 

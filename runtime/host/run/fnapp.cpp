@@ -1,5 +1,4 @@
 // The application object: created, opened, served, closed.
-#include "builtins/system/fnfile.h"
 #include "classes/instances/obcreate.h"
 #include "classes/queries/obclassinfo.h"
 #include "core/context/obcontext.h"
@@ -163,7 +162,7 @@ void FN_AppRelease(COB_THIS* ctx) {
     if (!task)
         return;
     task->libraries.clear();
-    FN_FileCloseAll(ctx);
+    task->files.reset();
     FN_StopIdleTimer(*task);
     task->mail.reset();
     task->print_jobs.reset();

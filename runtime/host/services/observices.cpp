@@ -1,7 +1,6 @@
 // Scripts ask for services, and ask those about their host and its keywords.
 #include "host/services/observices.h"
 
-#include "builtins/values/fnarrays.h"
 #include "classes/instances/obcreate.h"
 #include "core/context/obowned.h"
 #include "engine/calls/fncall.h"

@@ -22,9 +22,12 @@ void FN_FieldUpdateApplication(COB_THIS* ctx, OB_OBJECT* instance, uint32_t fiel
     if (instance != ctx->taskinfo->application)
         return;
     const FN_FIELDS in = {ctx, instance};
-    if (field == Class::toolbartext || field == Class::toolbartips) {
-        const auto show = field == Class::toolbartext ? FN_ToolBarShowText : FN_ToolBarShowTips;
-        for_toolbar_windows(ctx, [show, on = in.flag(field)](FN_CTLDATA& window) { show(window, on); });
+    if (field == Class::toolbartext) {
+        for_toolbar_windows(ctx,
+                            [on = in.flag(field)](FN_CTLDATA& window) { FN_ToolBarShowText(window, on); });
+    } else if (field == Class::toolbartips) {
+        for_toolbar_windows(ctx,
+                            [on = in.flag(field)](FN_CTLDATA& window) { FN_ToolBarShowTips(window, on); });
     } else if (field == Class::toolbarframetitle || field == Class::toolbarsheettitle) {
         for_toolbar_windows(ctx, [field, title = in.text(field)](FN_CTLDATA& window) {
             FN_ToolBarSetTitle(window, title, field == Class::toolbarframetitle);

@@ -1,10 +1,10 @@
 // How a window object ends: it is asked, it is told, and after its window's last message all that it had is
 // freed.
-#include "builtins/dde/fndde.h"
 #include "classes/instances/obcreate.h"
 #include "engine/calls/rtroutine.h"
 #include "h/obhost.h"
 #include "host/creation/fncontrol.h"
+#include "host/dde/fndde.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
 #include "host/events/fnfire.h"

@@ -1,9 +1,9 @@
 #include "host/windows/fnmicrohelp.h"
 
-#include "builtins/values/fnunits.h"
 #include "engine/errors/rterror.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnunits.h"
 #include "host/toolbars/fntoolbar.h"
 #include "host/windows/fnrelatives.h"
 #include "numbers/fields.h"

@@ -1,9 +1,9 @@
 #include "host/windows/fnscrolling.h"
 
-#include "builtins/values/fnunits.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
+#include "host/descriptors/fnunits.h"
 #include "numbers/classes.h"
 #include "ws/ws_keys.h"
 #include "ws/ws_paint.h"

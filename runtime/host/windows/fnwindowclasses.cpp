@@ -1,10 +1,10 @@
 // The classes of windows and of a frame's MDI client.
-#include "builtins/values/fnunits.h"
 #include "host/creation/fncontrol.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/descriptors/fnfillers.h"
+#include "host/descriptors/fnunits.h"
 #include "host/events/fnstore.h"
 #include "host/menus/fnmenu.h"
 #include "host/procedures/fnroad.h"

@@ -1,8 +1,8 @@
 // The window procedure of window objects. A handler that gives an answer ends the message; any other message
 // goes on to the script's event for it, and from there to default processing.
-#include "builtins/dde/fndde.h"
 #include "core/context/obcontext.h"
 #include "host/creation/fncontrol.h"
+#include "host/dde/fndde.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnctlclass.h"
 #include "host/drag/fndrag.h"

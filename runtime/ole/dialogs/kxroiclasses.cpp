@@ -1,9 +1,9 @@
 #include "ole/dialogs/kxroiclasses.h"
 
-#include "builtins/resources/stock/fnsketch.h"
-#include "builtins/resources/stock/fnstock.h"
 #include "com/classes/com_built_in.h"
 #include "com/com_embedding.h"
+#include "host/resources/stock/fnsketch.h"
+#include "host/resources/stock/fnstock.h"
 #include "host/run/kxproduct.h"
 #include "numbers/texts.h"
 #include "os/os_module.h"

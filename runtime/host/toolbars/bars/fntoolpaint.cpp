@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int32_t BORDER = FN_TOOLMETRICS::BORDER;
-
 // --- Items -------------------------------------------------------------------------------------------------
 
 // The one state that a face shows, or 0.
@@ -222,6 +220,7 @@ void draw_panel(const fn_toolbar& record, WsDc dc, const FN_TOOLPANEL& panel) {
 }
 
 void draw_grip(const fn_toolbar& record, WsDc dc, const fn_toolgroup& group) {
+    constexpr int32_t BORDER = FN_TOOLMETRICS::BORDER;
     constexpr int32_t STRIP = 3;
     const WsRect& rect = group.place->dock_rect;
     const bool vertical = FN_IsVertical(group.side());

@@ -2,7 +2,7 @@
 // object. A renderer is a plain value, and asks for the system's colours whenever it draws.
 #pragma once
 
-#include "builtins/resources/fnresource.h"
+#include "host/resources/fnresource.h"
 #include "ws/draw/ws_painter.h"
 
 // What items lie on: a group's part of its bar, or the inside of a pop-up.

@@ -1,8 +1,8 @@
 // The images of toolbar items, by command or by name, and whole faces for those who show them elsewhere.
-#include "builtins/resources/stock/fnsketch.h"
-#include "builtins/resources/stock/fnstock.h"
 #include "engine/errors/rterror.h"
 #include "host/descriptors/fnactobj.h"
+#include "host/resources/stock/fnsketch.h"
+#include "host/resources/stock/fnstock.h"
 #include "host/toolbars/fntool.h"
 #include "numbers/texts.h"
 #include "shr/text/shr_text.h"

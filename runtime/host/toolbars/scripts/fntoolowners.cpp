@@ -1,10 +1,10 @@
 // The toolbars of window objects: which record each has, and how bars and fields keep in step.
 #include "host/toolbars/scripts/fntoolowners.h"
 
-#include "builtins/values/fnunits.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
 #include "host/descriptors/fntask.h"
+#include "host/descriptors/fnunits.h"
 #include "host/events/fnfire.h"
 #include "host/toolbars/fntoolbar.h"
 #include "host/toolbars/fntoolbarmenu.h"

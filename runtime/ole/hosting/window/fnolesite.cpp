@@ -1,9 +1,9 @@
 #include "ole/hosting/window/fnolesite.h"
 
-#include "builtins/values/fnunits.h"
 #include "h/obhost.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fnclassdata.h"
+#include "host/descriptors/fnunits.h"
 #include "host/menus/fnmenuitem.h"
 #include "host/windows/fnmicrohelp.h"
 #include "host/windows/fnrelatives.h"

@@ -1,4 +1,4 @@
-#include "builtins/resources/stock/fnsketch.h"
+#include "host/resources/stock/fnsketch.h"
 
 #include "os/os_assert.h"
 #include "ws/draw/ws_draw.h"

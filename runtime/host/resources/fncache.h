@@ -2,7 +2,7 @@
 // ask for the same thing, and ends with its last reference.
 #pragma once
 
-#include "builtins/resources/fnresource.h"
+#include "host/resources/fnresource.h"
 
 #include <variant>
 #include <vector>

@@ -1,5 +1,5 @@
 // The stock pictures, each as a sketch (fnsketch.h). Tools list them in this order.
-#include "builtins/resources/stock/fnstock.h"
+#include "host/resources/stock/fnstock.h"
 
 #include <array>
 

@@ -1,5 +1,5 @@
 // The functions with which a window has a server execute, give and take, and links itself to its items.
-#include "builtins/dde/fnconversation.h"
+#include "host/dde/fnconversation.h"
 #include "host/descriptors/fnactobj.h"
 #include "shr/text/shr_text.h"
 

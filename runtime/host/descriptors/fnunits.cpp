@@ -1,4 +1,4 @@
-#include "builtins/values/fnunits.h"
+#include "host/descriptors/fnunits.h"
 
 #include "engine/calls/fncall.h"
 #include "ws/ws_screen.h"

@@ -1,4 +1,4 @@
-#include "builtins/dde/fnconversation.h"
+#include "host/dde/fnconversation.h"
 
 #include "core/context/obcontext.h"
 #include "host/descriptors/fnactobj.h"

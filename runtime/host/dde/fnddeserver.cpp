@@ -1,5 +1,5 @@
 // The functions with which a window serves a topic, and with which its events look at what has come.
-#include "builtins/dde/fnconversation.h"
+#include "host/dde/fnconversation.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
 

@@ -5,8 +5,8 @@
 // points into a list is kept across one.
 #pragma once
 
-#include "builtins/dde/fndde.h"
 #include "engine/calls/fncall.h"
+#include "host/dde/fndde.h"
 
 // What the script functions answer.
 constexpr int16_t FN_DDE_DONE = 1;

@@ -1,9 +1,9 @@
 // Bitmaps, icons and cursors by name, and their way into image lists.
-#include "builtins/resources/fncache.h"
-#include "builtins/resources/stock/fnsketch.h"
-#include "builtins/resources/stock/fnstock.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/descriptors/fntask.h"
+#include "host/resources/fncache.h"
+#include "host/resources/stock/fnsketch.h"
+#include "host/resources/stock/fnstock.h"
 #include "shr/files/shr_resource.h"
 #include "shr/text/shr_text.h"
 #include "ws/draw/readers/ws_readers.h"

@@ -1,6 +1,6 @@
 // The shapes of which the stock pictures and icons are put together. Their style is flat: outlines of one
 // pixel, pale fills, and colour where it carries meaning.
-#include "builtins/resources/stock/fnsketch.h"
+#include "host/resources/stock/fnsketch.h"
 
 namespace {
 

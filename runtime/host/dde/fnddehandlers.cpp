@@ -1,5 +1,5 @@
 // What a window does with the messages of its partners: it keeps its conversations, and fires its events.
-#include "builtins/dde/fnconversation.h"
+#include "host/dde/fnconversation.h"
 #include "host/descriptors/fnactobj.h"
 #include "host/events/fnfire.h"
 #include "ws/ws_atom.h"

@@ -1,4 +1,4 @@
-#include "builtins/resources/stock/fnstock.h"
+#include "host/resources/stock/fnstock.h"
 
 #include "shr/text/shr_text.h"
 

@@ -1,4 +1,4 @@
-#include "builtins/resources/fncache.h"
+#include "host/resources/fncache.h"
 
 #include "host/descriptors/fntask.h"
 

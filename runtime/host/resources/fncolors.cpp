@@ -1,5 +1,5 @@
 // Colours, brushes and fonts.
-#include "builtins/resources/fncache.h"
+#include "host/resources/fncache.h"
 #include "shr/text/shr_text.h"
 #include "ws/ws_screen.h"
 
