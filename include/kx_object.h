@@ -151,7 +151,7 @@ public:
     bool is_local = false; // an OB_OBJECT_LOCAL, whose fields and routines the interpreter reaches directly
 
 private:
-    void count(OB_HOLDER_KIND kind, uint32_t by) {
+    [[gnu::always_inline]] void count(OB_HOLDER_KIND kind, uint32_t by) {
         holder_count_ += kind != OB_HOLDER_WEAK ? by : 0;
         root_count_ += kind == OB_HOLDER_ROOT ? by : 0;
     }
