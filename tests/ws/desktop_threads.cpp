@@ -411,4 +411,56 @@ TEST(ManagedDesktop, ARestoredWindowHasItsPaletteAndItsLimitsAgain) {
     });
 }
 
+TEST(ManagedDesktop, AMaximizedWindowComesBackOnTheMonitorToWhichItWasTaken) {
+    in_fresh_process([] {
+        const WsRect left = {0, 0, 512, 768}, right = {512, 0, 1024, 768};
+        VirtualDesktop desktop;
+        desktop.shell("xrandr --setmonitor left 512/130x768/200+0+0 screen");
+        desktop.shell("xrandr --setmonitor right 512/130x768/200+512+0 none");
+        desktop.start_manager();
+        const Notes notes(u"notes", {50, 50});
+        const auto by_button = [&](uint32_t command) {
+            ws_post(notes.window, WM_SYSCOMMAND, command);
+        };
+        by_button(SC_MAXIMIZE);
+        expect_place(desktop, notes, "MAXIMIZED", left);
+        desktop.shell("wmctrl -r notes -e 0,600,0,-1,-1");
+        expect_place(desktop, notes, "MAXIMIZED", right);
+        by_button(SC_MINIMIZE);
+        EXPECT_TRUE(notes.comes_true([&] { return ws_is_minimized(notes.window); }));
+        by_button(SC_RESTORE);
+        expect_place(desktop, notes, "MAXIMIZED", right);
+        by_button(SC_RESTORE);
+        expect_place(desktop, notes, "", WsRect::at({562, 50}, {300, 160}));
+    });
+}
+
+TEST(ManagedDesktop, AWindowThatOpensMinimizedWaitsForTheUser) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        desktop.start_manager();
+        const Notes notes(u"notes", {50, 50});
+        WsWindow later = 0;
+        EXPECT_TRUE(notes.comes_true([&] {
+            later = ws_create_window({.class_name = CLASS_NAME,
+                                      .title = u"later",
+                                      .style = WS_OVERLAPPEDWINDOW,
+                                      .rect = {400, 300, 600, 400}});
+            ws_show_window(later, SW_SHOWMINIMIZED);
+            return later != 0 && ws_set_window_text(notes.window, u"ready");
+        }));
+        desktop.with_window("ready", ""); // It has got all that was asked of it before.
+        EXPECT_TRUE(eventually([&] {
+            return desktop.shell("xdotool search --name '^later$' | xargs -rn1 xprop _NET_WM_STATE -id")
+                       .find("HIDDEN") != std::string::npos;
+        }));
+        EXPECT_TRUE(notes.comes_true([&] { return ws_is_minimized(later); }));
+        desktop.shell("wmctrl -a later");
+        EXPECT_TRUE(shows(desktop, {590, 390}, COLOR_BTNFACE));
+        EXPECT_TRUE(notes.comes_true([&] {
+            return !ws_is_minimized(later) && ws_window_rect(later) == WsRect{400, 300, 600, 400};
+        }));
+    });
+}
+
 } // namespace

@@ -64,6 +64,15 @@ WsRect enter_state(WsWindow window, WsSizeState state) {
     return area.intersects(place) ? place : place.moved_into(area);
 }
 
+// Where the desktop has taken a maximised window, there it is to come back, also from being minimised.
+void follow_to_monitor(WsWindow window, const WsRect& place) {
+    const WsRect normal = ws_normal_rect(window);
+    const WsRect area = ws_work_area_at(place);
+    if (!area.intersects(normal))
+        ws_store(window, &Record::normal_rect,
+                 normal.moved(area.origin() - ws_work_area_at(normal).origin()).moved_into(area));
+}
+
 bool can_be_minimized(const Record& window) {
     return window.parent || !ws_display() || ws_display()->can_minimize();
 }
@@ -122,6 +131,8 @@ bool ws_show_window(WsWindow window, uint32_t command) {
 void ws_follow_desktop(WsWindow window, WsSizeState state, const WsRect& place) {
     const WsSizeState before = ws_with(window, &Record::size_state);
     if (state == before) {
+        if (state == Maximized)
+            follow_to_monitor(window, place);
         if (state != Minimized)
             ws_move_window(window, place);
         return;

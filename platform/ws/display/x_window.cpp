@@ -107,6 +107,8 @@ XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsD
         introduce();
     set_opacity();
     XMapRaised(x.display, window);
+    if (shown.state == WsDisplayState::Minimized)
+        minimize(); // Some managers don't heed the wish in the window's hints.
 }
 
 XTopWindow::~XTopWindow() {
@@ -253,12 +255,8 @@ void XTopWindow::activate() {
     x.next_focus = viewable ? None : window;
     if (!viewable)
         return;
-    if (x.user_is_elsewhere && x.manager_offers("_NET_WM_STATE_DEMANDS_ATTENTION")) {
-        constexpr unsigned long ADD = 1;
-        x.ask_manager(window, "_NET_WM_STATE",
-                      {ADD, x.atom("_NET_WM_STATE_DEMANDS_ATTENTION"), None, FROM_APPLICATION});
-        return;
-    }
+    if (x.user_is_elsewhere && x.manager_offers("_NET_WM_STATE_DEMANDS_ATTENTION"))
+        return mark_as_waiting(true);
     asked_for_focus = true;
     if (x.manager_offers("_NET_ACTIVE_WINDOW"))
         x.ask_manager(window, "_NET_ACTIVE_WINDOW", {FROM_APPLICATION, x.input_time});
@@ -266,6 +264,11 @@ void XTopWindow::activate() {
         x.focus_request = NextRequest(x.display);
         XSetInputFocus(x.display, window, RevertToPointerRoot, CurrentTime);
     }
+}
+
+void XTopWindow::mark_as_waiting(bool waits) {
+    x.ask_manager(window, "_NET_WM_STATE",
+                  {waits, x.atom("_NET_WM_STATE_DEMANDS_ATTENTION"), None, FROM_APPLICATION});
 }
 
 void XTopWindow::set_icon(const WsSurface& icon) {
@@ -307,6 +310,8 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
         note_change(layer);
         if (x.next_focus == window)
             activate();
+        else if (is_managed() && !x.user_is_elsewhere)
+            mark_as_waiting(false); // Some managers mark each new window that doesn't get the keys.
         break;
     case UnmapNotify: viewable = false; break;
     case ConfigureNotify: note_change(layer); break;

@@ -46,6 +46,7 @@ private:
     void set_title();
     void set_limits();
     void set_opacity();
+    void mark_as_waiting(bool waits);
 
     // Whether the manager finds the window's place in that state. Else the layer's own place stands for it.
     bool is_arranged(WsDisplayState state);
