@@ -998,16 +998,24 @@ struct Machine {
         target->node.slot.flags &= static_cast<uint8_t>(~SF_SLOT_HOLDS_INSTANCE);
     }
 
+    template <bool STORES>
+    [[gnu::noinline]] static OBDATA* member_of(OB_OBJECT_LOCAL* instance, uint32_t number) {
+        return STORES ? instance->quietField(number) : instance->field(number);
+    }
     // Null where a handler has to see to it: to an instance that lives on the stack alone, and to a field
     // that has to be looked for.
     template <bool STORES>
     RT_INLINE OBDATA* field_of(OB_OBJECT_LOCAL* instance) const {
         if (!instance || !instance->holderCount() || (!STORES && ctx->eval_expr_instance)) [[unlikely]]
             return nullptr;
-        uint32_t number = step->field->field;
-        if (ctx->clear_new_data) [[unlikely]]
-            number = ctx->call_sites ? ctx->call_sites->fields.find(step->field, instance->runtimeClass())
-                                     : OB_NO_ID;
+        const uint32_t number = step->field->field;
+        if (ctx->clear_new_data) [[unlikely]] {
+            // It's a good guess: the processor goes on with that while it looks for the class's own number.
+            const uint32_t known =
+                ctx->call_sites ? ctx->call_sites->fields.find(step->field, instance->runtimeClass()) : OB_NO_ID;
+            if (known != number) [[unlikely]]
+                return member_of<STORES>(instance, known);
+        }
         return STORES ? instance->quietField(number) : instance->field(number);
     }
     template <bool STORES>
