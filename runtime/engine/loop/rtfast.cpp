@@ -1011,8 +1011,9 @@ struct Machine {
         const uint32_t number = step->field->field;
         if (ctx->clear_new_data) [[unlikely]] {
             // It's a good guess: the processor goes on with that while it looks for the class's own number.
-            const uint32_t known =
-                ctx->call_sites ? ctx->call_sites->fields.find(step->field, instance->runtimeClass()) : OB_NO_ID;
+            const uint32_t known = ctx->call_sites
+                                       ? ctx->call_sites->fields.find(step->field, instance->runtimeClass())
+                                       : OB_NO_ID;
             if (known != number) [[unlikely]]
                 return member_of<STORES>(instance, known);
         }
