@@ -289,10 +289,11 @@ TEST(Desktop, TheMouseMovesAndSizesAWindowUntilTheDisplayIsLost) {
 
 // --- Beneath a window manager ------------------------------------------------------------------------------
 
+// A window that the desktop is just bringing back can't be asked yet.
 bool is_held(VirtualDesktop& desktop, const std::string& title, const std::string& state,
              const std::string& property = "_NET_WM_STATE") {
-    const std::string window = "$(xdotool search --onlyvisible --name '^" + title + "$')";
-    return desktop.shell("xprop -id " + window + " " + property).find(state) != std::string::npos;
+    const std::string window = "xdotool search --onlyvisible --name '^" + title + "$'";
+    return desktop.shell(window + " | xargs -rI{} xprop -id {} " + property).find(state) != std::string::npos;
 }
 
 // Both say the same, and the window is painted to its corner.
