@@ -97,6 +97,13 @@ end event
 )")},
 };
 
+// The source of an application that puts questions to an object of a library's class.
+std::string asks(const std::string& type, const std::string& listing, const std::string& questions) {
+    return "global type app from application\nend type\nevent open;\nstring name = \"" + type +
+           "\"\nnonvisualobject other\n" + listing + "\nother = create using name\n" + questions +
+           "\nend event\n";
+}
+
 const std::string MAIN = R"(global type app from application
 end type
 event open;
@@ -271,16 +278,8 @@ end try
 return seen
 end function
 )")}});
-    build("app", {{"app.sra", R"(global type app from application
-end type
-event open;
-string name = "n_reader"
-nonvisualobject reader
-AddToLibraryList("plugin")
-reader = create using name
-MessageBox("read", reader.dynamic read())
-end event
-)"},
+    build("app", {{"app.sra", asks("n_reader", R"(AddToLibraryList("plugin"))",
+                                   R"(MessageBox("read", other.dynamic read()))")},
                   {"n_base.sru", "global type n_base from nonvisualobject\nlong y = 2\nend type\n"}});
     EXPECT_EQ(shell("./app"), "read\n12 23 error 13 24 15 27 error 13\n");
 }
@@ -323,16 +322,8 @@ return seen
 end function
 )")}});
     build("app",
-          {{"app.sra", R"(global type app from application
-end type
-event open;
-string name = "n_user"
-nonvisualobject user
-AddToLibraryList("plugin")
-user = create using name
-MessageBox("use", user.dynamic use())
-end event
-)"},
+          {{"app.sra",
+            asks("n_user", R"(AddToLibraryList("plugin"))", R"(MessageBox("use", other.dynamic use()))")},
            {"n_new.sru", user_object("n_new", "nonvisualobject", "string text\n", "")},
            {"n_item.sru",
             "global type n_item from nonvisualobject\nevent type string noted (long number)\nend type\n"
@@ -378,17 +369,8 @@ end function
           {{"app.sra",
             "forward\nglobal type app from application\nend type\nglobal n_login sqlca\nend forward\n" +
                 variables("long grid[3, 3]\nlong one[2]\nlong several\nlong same = 10\nn_login object\n") +
-                R"(global type app from application
-end type
-event open;
-string name = "n_user"
-nonvisualobject user
-AddToLibraryList("plugin")
-user = create using name
-MessageBox("use", user.dynamic use())
-MessageBox("again", user.dynamic use())
-end event
-)"},
+                asks("n_user", R"(AddToLibraryList("plugin"))", R"(MessageBox("use", other.dynamic use())
+MessageBox("again", other.dynamic use()))")},
            {"n_login.sru", "global type n_login from transaction\nend type\n"}});
     EXPECT_EQ(shell("./app"), "use\n10, n_login, error 11, error 11, error 11, error 11, \n"
                               "again\n10, n_login, error 11, error 11, error 11, error 11, \n");
@@ -595,18 +577,10 @@ SharedObjectUnregister("far")
 return String(other.x) + " " + String(other.y)
 end function
 )")}});
-    build("app", {{"app.sra", R"(global type app from application
-end type
-event open;
-string name = "n_caller"
-nonvisualobject caller
-SetLibraryList("main")
-caller = create using name
-MessageBox("before", caller.dynamic run())
+    build("app", {{"app.sra",
+                   asks("n_caller", R"(SetLibraryList("main"))", R"(MessageBox("before", other.dynamic run())
 SetLibraryList("patch,main")
-MessageBox("after", caller.dynamic run())
-end event
-)"}});
+MessageBox("after", other.dynamic run()))")}});
     EXPECT_EQ(shell("./app"), "before\n11 2\nafter\n11 2\n");
 }
 

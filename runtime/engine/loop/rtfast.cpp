@@ -998,6 +998,7 @@ struct Machine {
         target->node.slot.flags &= static_cast<uint8_t>(~SF_SLOT_HOLDS_INSTANCE);
     }
 
+    // Not inlined: else the compiler would merge both ways into one that waits for the number.
     template <bool STORES>
     [[gnu::noinline]] static OBDATA* member_of(OB_OBJECT_LOCAL* instance, uint32_t number) {
         return STORES ? instance->quietField(number) : instance->field(number);
