@@ -11,7 +11,7 @@
 #include <cstring>
 #include <tuple>
 
-static int16_t result_of(bool done) {
+static int16_t result_if(bool done) {
     return done ? 1 : -1;
 }
 
@@ -41,7 +41,7 @@ uint32_t fnProfileString(COB_THIS* ctx, uint32_t) {
 uint32_t fnSetProfileString(COB_THIS* ctx, uint32_t) {
     return fn_call_outside(ctx, u"SetProfileString",
                            [](FnText file, FnText section, FnText key, FnText value) {
-                               return result_of(shr_profile_write(find_profile(file), {section, key}, value));
+                               return result_if(shr_profile_write(find_profile(file), {section, key}, value));
                            });
 }
 
@@ -127,12 +127,12 @@ std::optional<ShrSetting> find_setting(FnText key, FnText name) {
 
 int16_t get_text(COB_THIS* ctx, FnText key, FnText name, FnRef variable) {
     const auto setting = find_setting(key, name);
-    return result_of(setting && setting->type != Type::Link && assign(ctx, variable, *setting));
+    return result_if(setting && setting->type != Type::Link && assign(ctx, variable, *setting));
 }
 
 int16_t get_typed(COB_THIS* ctx, FnText key, FnText name, Type type, FnRef variable) {
     const auto setting = find_setting(key, name);
-    return result_of(setting && setting->type == type && assign(ctx, variable, *setting));
+    return result_if(setting && setting->type == type && assign(ctx, variable, *setting));
 }
 
 std::optional<int16_t> set_typed(COB_THIS* ctx, FnText key, FnText name, Type type, FnValue value) {
@@ -142,7 +142,7 @@ std::optional<int16_t> set_typed(COB_THIS* ctx, FnText key, FnText name, Type ty
     if (!path)
         return -1;
     if (fits(type, value) && (type != Type::Binary || !value.as<FnBytes>().empty()))
-        return result_of(shr_settings_set(*path, name, {type, bytes_of(ctx, value)}));
+        return result_if(shr_settings_set(*path, name, {type, bytes_of(ctx, value)}));
     // The key is made whatever becomes of the value.
     std::ignore = shr_settings_create_key(*path);
     return -1;
@@ -152,7 +152,7 @@ uint32_t list(COB_THIS* ctx, const char16_t* display_name, ShrSettingNames (*nam
     return fn_call_outside(ctx, display_name, [&](FnText key, FnRef variable) {
         const auto path = full_key(key);
         const ShrSettingNames names = path ? names_in(*path) : std::nullopt;
-        return result_of(names && variable.set(fn_new_texts(ctx, *names)));
+        return result_if(names && variable.set(fn_new_texts(ctx, *names)));
     });
 }
 
@@ -179,7 +179,7 @@ uint32_t fnRegistrySet2(COB_THIS* ctx, uint32_t) {
 uint32_t fnRegistryDelete(COB_THIS* ctx, uint32_t) {
     return fn_call_outside(ctx, u"RegistryDelete", [](FnText key, FnText name) {
         const auto path = full_key(key);
-        return result_of(
+        return result_if(
             path && (name.empty() ? shr_settings_delete_key(*path) : shr_settings_delete_value(*path, name)));
     });
 }
