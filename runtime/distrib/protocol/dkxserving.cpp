@@ -130,10 +130,12 @@ int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     };
     tell(SMI_JOURNAL_CALLS, SMI_BEGUN, 0);
 
-    // What the event writes counts in any case. But calls that wait still may complete what was begun.
+    // Calls that wait still may complete what was begun. What the event writes counts in any case.
     is_half_done_ = !request.message && is_cut_off_;
-    if (is_half_done_ && !ctx->request_queue->requestCount())
+    if (is_half_done_) {
+        serveRest(ctx);
         rollBackHalfDone(ctx);
+    }
     link->removeAllObjects();
     ob_work_for(ctx, OB_CALLER::Outside, [&] { own.releaseUnreferenced(); });
     const std::optional<OB_REMOTE_ERROR> error = ob_work_for(ctx, OB_CALLER::Outside, [&] {
