@@ -46,14 +46,15 @@ TEST(Text, ComparisonsFoldWhatTheySay) {
 }
 
 // The C library knows the letters too, where it has a locale of any language. Newer versions may know more
-// pairs, but none in these blocks.
+// pairs, but none in these blocks, which leave out the two letters that Unicode 16 gave capitals.
 TEST(Text, CaseOfLettersIsUnicodes) {
     locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (!locale) {
         GTEST_SKIP() << "no UTF-8 locale here";
     }
-    const std::pair<wint_t, wint_t> blocks[] = {{0x0001, 0x058F}, {0x10A0, 0x10FF}, {0x1E00, 0x1FFF},
-                                                {0x2100, 0x24FF}, {0x3000, 0xA6FF}, {0xAC00, 0xFFFF}};
+    const std::pair<wint_t, wint_t> blocks[] = {{0x0001, 0x019A}, {0x019C, 0x0263}, {0x0265, 0x058F},
+                                                {0x10A0, 0x10FF}, {0x1E00, 0x1FFF}, {0x2100, 0x24FF},
+                                                {0x3000, 0xA6FF}, {0xAC00, 0xFFFF}};
     for (const auto& [first, last] : blocks) {
         for (wint_t unit = first; unit <= last; ++unit) {
             EXPECT_EQ(shr_lower_unit(static_cast<char16_t>(unit)), towlower_l(unit, locale))

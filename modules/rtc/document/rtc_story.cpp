@@ -80,7 +80,7 @@ std::u16string Story::text(WsTextRange range) const {
     std::u16string result;
     for (const Paragraph& part : passage(range))
         result.append(part.shown()).append(PARAGRAPH_END);
-    result.resize(result.size() - PARAGRAPH_END.size());
+    result.erase(result.size() - PARAGRAPH_END.size());
     return result;
 }
 

@@ -9,7 +9,7 @@ constexpr std::u16string_view HOME = u"Home", BEAN = u"Bean";
 
 std::u16string without_ending(std::u16string name, std::u16string_view ending) {
     if (name.size() >= ending.size() && shr_names_equal(name.substr(name.size() - ending.size()), ending))
-        name.resize(name.size() - ending.size());
+        name.erase(name.size() - ending.size());
     return name;
 }
 
