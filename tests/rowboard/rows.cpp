@@ -1,5 +1,6 @@
 // The row engine through its positions.
 #include "rowboard/fnrbcall.h"
+#include "shr/printing/shr_print.h"
 #include "shr/text/shr_text.h"
 #include "support/running_session.h"
 #include "support/test_database.h"
@@ -113,6 +114,17 @@ TEST_F(RowEngine, ADamagedStateChangesNoRow) {
     ASSERT_EQ(fn_rb(rbpos::set_full_state, object, state.data(), uint32_t(state.size()), ctx, &made),
               RB_DONE);
     EXPECT_EQ(full_state(object), state);
+}
+
+TEST_F(RowEngine, LabelsHaveRoomUnlessMarginsAreSet) {
+    constexpr std::pair<const char16_t*, int32_t> CASES[] = {
+        {u"", 1}, {u"page margins 750 750 750 740", RB_FAILED}, {u"page margins 0 0 0 0", 1}};
+    for (const auto& [margins, result] : CASES) {
+        const ShrPrintJob job = shr_print_open({.printer = SHR_PDF_PRINTER, .paper = {2250, 1250}});
+        const RbHandle object = create(Text(u"rowboard 1\nfield id long\n") + margins);
+        EXPECT_EQ(fn_rb(rbpos::print_into_job, object, job), result) << shr_to_utf8(margins);
+        EXPECT_TRUE(shr_print_cancel(job));
+    }
 }
 
 // --- Against a plain table ---------------------------------------------------------------------------------

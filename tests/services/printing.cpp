@@ -1,4 +1,5 @@
 // Pages are read back by poppler. CUPS is stood in for.
+#include "os/os_library.h"
 #include "services/application.h"
 #include "shr/printing/shr_print.h"
 #include "shr/printing/shr_spooler.h"
@@ -457,27 +458,43 @@ TEST_F(Printing, ASettingWithoutARootMeansAFolderWhereTheApplicationBegan) {
 
 // --- Printers ----------------------------------------------------------------------------------------------
 
-class Spooler : public Printing {
-protected:
+// The printer "jammed" has labels, which only the question for its defaults tells. "laser" is the default.
+class Cups {
+public:
     static inline std::string log;
     static inline std::string received;
+    static inline std::string chosen_option, chosen_paper; // what lpoptions has chosen for "laser"
+    static inline bool restarts;
 
-    Spooler() {
+    Cups() {
         log.clear();
-        shr_replace_cups(&cups_);
+        chosen_option = "media";
+        chosen_paper = "Letter";
+        restarts = false;
+        shr_replace_cups(&functions_);
     }
-    ~Spooler() override { shr_replace_cups(nullptr); }
+    ~Cups() { shr_replace_cups(nullptr); }
+    Cups(const Cups&) = delete;
+    Cups& operator=(const Cups&) = delete;
 
 private:
     static int list(http_t*, cups_dest_t** out) {
-        static char laser[] = "laser", jammed[] = "jammed", media[] = "media", letter[] = "Letter";
-        static cups_option_t options[] = {{media, letter}};
+        static char laser[] = "laser", jammed[] = "jammed";
+        static cups_option_t options[1];
         static cups_dest_t printers[] = {{jammed, nullptr, 0, 0, nullptr}, {laser, nullptr, 1, 1, options}};
+        options[0] = {chosen_option.data(), chosen_paper.data()};
         *out = printers;
-        return std::size(printers);
+        return restarts ? 0 : std::size(printers);
     }
 
-    const ShrCups cups_ = {
+    // What knows the names of papers is the library's own.
+    template <class Function>
+    static Function* real(const char* name) {
+        return reinterpret_cast<Function*>(
+            os_module_symbol(os_library_load(u"libcups.so.2", "Printers"), name));
+    }
+
+    const ShrCups functions_ = {
         list,
         [](int, cups_dest_t*) {},
         [](http_t*, const char* printer, const char* title, int count, cups_option_t* options) {
@@ -501,8 +518,33 @@ private:
             log += " cancelled";
             return IPP_STATUS_OK;
         },
+        [](http_t*, const char* name, const char*) {
+            cups_dest_t* printers = nullptr;
+            const int count = list(nullptr, &printers);
+            const auto found = std::ranges::find(std::span(printers, count), std::string_view(name),
+                                                 [](const cups_dest_t& each) { return each.name; });
+            return found == std::span(printers, count).end() ? nullptr : &*found;
+        },
+        // The printer itself stands for what is known of it, and for its paper.
+        [](http_t*, cups_dest_t* printer) { return reinterpret_cast<cups_dinfo_t*>(printer); },
+        [](cups_dinfo_t*) {},
+        [](http_t*, cups_dest_t* printer, cups_dinfo_t*, const char*) {
+            return reinterpret_cast<ipp_attribute_t*>(printer);
+        },
+        [](http_t*, cups_dest_t*, cups_dinfo_t*, const char*, const char* value) {
+            return static_cast<int>(std::string_view(value) == "iso_a6_105x148mm");
+        },
+        [](ipp_attribute_t* paper, int, const char**) {
+            return reinterpret_cast<cups_dest_t*>(paper)->name[0] == 'j' ? "custom_label_4x6in"
+                                                                         : "iso_a4_210x297mm";
+        },
+        real<decltype(pwgMediaForPWG)>("pwgMediaForPWG"),
+        real<decltype(pwgMediaForPPD)>("pwgMediaForPPD"),
+        real<decltype(pwgMediaForSize)>("pwgMediaForSize"),
     };
 };
+
+class Spooler : public Printing, protected Cups {};
 
 TEST_F(Spooler, TakesOneJobAndRefusesAnother) {
     EXPECT_EQ(shr_printer_list(), u"jammed\t\t\nlaser\t\t\nPDF\tPDF\tFILE:");
@@ -527,8 +569,51 @@ TEST_F(Spooler, TakesOneJobAndRefusesAnother) {
     EXPECT_TRUE(log.ends_with("cancelled"));
 }
 
+TEST_F(Spooler, PrintsOnThePaperThatThePrinterHas) {
+    struct {
+        std::u16string printer;
+        std::string option, chosen;
+        WsSize asked, paper;
+        std::string media;
+    } const cases[] = {
+        {u"jammed", "", "", {}, {4000, 6000}, ""},
+        {u"laser", "", "", {}, SHR_PAPER_A4, ""},
+        {u"laser", "media", "a5", {}, {5827, 8268}, "media=iso_a5_148x210mm "},
+        {u"laser", "media", "A6,Upper", {}, {4134, 5827}, "media=A6,Upper "},
+        {u"laser", "PageSize", "A6.Fullbleed", {}, {4134, 5827}, "media=A6.Fullbleed "},
+        {u"laser", "media", "Upper", {}, SHR_PAPER_A4, "media=Upper "},
+        {u"laser", "media", "custom_roll_80x0mm", {}, SHR_PAPER_A4, "media=custom_roll_80x0mm "},
+        {u"laser", "PageSize", "w288h144.1", {}, {4000, 2000}, "media=w288h144.1 "},
+        {u"laser", "PageSize", "62x29", {}, {2441, 1142}, "media=62x29 "}, // in millimetres
+        {u"laser", "media", "Letter", {5830, 4130}, {5830, 4130}, "media=iso_a6_105x148mm "},
+        {u"laser", "", "", {4130, 9500}, {4130, 9500}, ""}, // an envelope, which it lacks
+    };
+    for (const auto& [printer, option, chosen, asked, paper, media] : cases) {
+        chosen_option = option;
+        chosen_paper = chosen;
+        const ShrPrintJob job = shr_print_open({.document = u"x", .printer = printer, .paper = asked});
+        EXPECT_EQ(shr_print_paper(job), paper) << chosen;
+        EXPECT_TRUE(shr_print_page(job));
+        EXPECT_EQ(shr_print_close(job), printer == u"laser");
+        const std::string expected = shr_to_utf8(printer) + " x copies=1 " + media + "application/pdf";
+        EXPECT_TRUE(std::exchange(log, {}).starts_with(expected)) << expected;
+    }
+}
+
+TEST_F(Spooler, KeepsItsDefaultPrinterWhileItRestarts) {
+    restarts = true;
+    EXPECT_EQ(shr_printer_get(), u"PDF\tPDF\tFILE:");
+    restarts = false;
+    EXPECT_EQ(shr_printer_get(), u"laser\t\t");
+    restarts = true;
+    EXPECT_EQ(shr_print_open({.document = u"receipt"}), 0u);
+    restarts = false;
+    EXPECT_TRUE(shr_print_cancel(shr_print_open({.document = u"receipt"})));
+}
+
 TEST_F(Spooler, GetsRawBytes) {
     const ShrPrintJob job = shr_print_open({});
+    EXPECT_FALSE(shr_print_send(job, u"Grüße", -1)) << "the code page has no such letters";
     EXPECT_TRUE(shr_print_send(job, u"\x1B@#あ", u'#'));
     EXPECT_FALSE(shr_print_at_cursor(job, u"text"));
     EXPECT_TRUE(shr_print_close(job));
@@ -536,25 +621,46 @@ TEST_F(Spooler, GetsRawBytes) {
     EXPECT_EQ(received, std::string("\x1B@\0\x82\xA0", 5));
 }
 
-using PrintDialog = WindowTest;
-
-TEST_F(PrintDialog, IsWorkedWithTheKeys) {
-    const auto paper_after = [&](std::initializer_list<uint32_t> keys, WsChoice expected) {
-        meanwhile([&] {
+class PrintDialog : public WindowTest {
+protected:
+    void answer(std::initializer_list<uint32_t> keys) {
+        meanwhile([this, keys = std::vector(keys)] {
             if (const char* folder = std::getenv("KX_PICTURES"))
                 ws_write_png(door.picture(ws_active_window()), std::string(folder) + "/page_setup.png");
             for (const uint32_t key : keys)
                 press(key);
         });
+    }
+
+    WsSize paper_after(std::initializer_list<uint32_t> keys, WsChoice expected) {
+        answer(keys);
         EXPECT_EQ(shr_printer_setup_dialog(form()), expected);
         const ShrPrintJob job = shr_print_open({});
         const WsSize paper = shr_print_paper(job);
         shr_print_cancel(job);
         return paper;
-    };
+    }
+};
+
+TEST_F(PrintDialog, IsWorkedWithTheKeys) {
     EXPECT_EQ(paper_after({VK_DOWN, VK_ESCAPE}, WsChoice::Cancelled), SHR_PAPER_A4);
     EXPECT_EQ(paper_after({VK_DOWN, VK_TAB, VK_DOWN, VK_RETURN}, WsChoice::Chosen), (WsSize{16535, 11693}));
     EXPECT_EQ(paper_after({VK_UP, VK_TAB, VK_UP, VK_RETURN}, WsChoice::Chosen), SHR_PAPER_A4);
+}
+
+TEST_F(PrintDialog, ChoosesNothingByItself) {
+    constexpr WsSize LABEL = {4000, 6000};
+    const Cups cups;
+    EXPECT_TRUE(shr_printer_set(u"JAMMED"));
+    EXPECT_EQ(paper_after({VK_HOME, VK_RETURN}, WsChoice::Chosen), LABEL);
+    EXPECT_EQ(paper_after({VK_RETURN}, WsChoice::Chosen), LABEL);
+    Cups::restarts = true;
+    answer({VK_RETURN});
+    EXPECT_EQ(shr_print_setup(form()), WsChoice::Chosen);
+    Cups::restarts = false;
+    EXPECT_EQ(shr_printer_get(), u"jammed\t\t");
+    EXPECT_EQ(paper_after({VK_DOWN, VK_RETURN}, WsChoice::Chosen), SHR_PAPER_A4);
+    EXPECT_TRUE(shr_printer_set(SHR_PDF_PRINTER));
 }
 
 } // namespace

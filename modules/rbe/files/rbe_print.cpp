@@ -81,8 +81,14 @@ private:
         return object_.stamp().second == stamp_.second && object_.can_go_on();
     }
 
+    // The margins that an object has by itself are for sheets, and too much for labels and receipts.
     WsRect room_at(int32_t density) const {
-        return within_margins(shr_print_paper(job_), object_.definition().margins, density);
+        constexpr int32_t POSTCARD_WIDTH = 3937;
+        constexpr Margins NARROW = {SHR_PRINT_EDGE, SHR_PRINT_EDGE, SHR_PRINT_EDGE, SHR_PRINT_EDGE};
+        const WsSize paper = shr_print_paper(job_);
+        const Margins& own = object_.definition().margins;
+        const bool is_narrow = std::min(paper.width, paper.height) < POSTCARD_WIDTH;
+        return within_margins(paper, is_narrow && own == Margins() ? NARROW : own, density);
     }
 
     void cut(int32_t density) {

@@ -339,6 +339,8 @@ bool shr_print_send(ShrPrintJob handle, std::u16string_view text, int32_t code) 
     std::u16string units(text);
     if (code >= 0)
         std::ranges::replace(units, static_cast<char16_t>(code), u'\0');
-    job->raw += shr_to_bytes(units, shr_code_page());
-    return true;
+    const std::optional<std::string> bytes = shr_wide_to_bytes(units, shr_code_page());
+    if (bytes)
+        job->raw += *bytes;
+    return bytes.has_value();
 }

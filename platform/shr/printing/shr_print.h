@@ -91,8 +91,8 @@ bool shr_print_output(ShrPrintJob job, WsWindow window, const WsRect& rect, ShrS
 
 // --- Bytes for the printer itself --------------------------------------------------------------------------
 
-// `code` stands for a zero byte, unless it is -1. It fails for the printer "PDF", and in a job that draws; a
-// job that has such bytes draws no more.
+// `code` stands for a zero byte, unless it is -1. It fails for the printer "PDF", in a job that draws, and
+// for a text with a character that the code page lacks; a job that has such bytes draws no more.
 bool shr_print_send(ShrPrintJob job, std::u16string_view text, int32_t code);
 
 // --- Printers ----------------------------------------------------------------------------------------------

@@ -11,6 +11,7 @@
 #include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_form.h"
 
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
 #include <numeric>
@@ -45,13 +46,30 @@ constexpr WsSize turned(WsSize size) {
     return {size.height, size.width};
 }
 
-// Documents tell their paper in rounded inches or millimetres.
-bool is_on(const Paper& paper, WsSize size) {
-    constexpr int32_t MOST = 20; // thousandths of an inch
-    const auto is_near = [&](WsSize other) {
-        return std::abs(size.width - other.width) <= MOST && std::abs(size.height - other.height) <= MOST;
+WsSize remeasured(WsSize size, double from_density, double to_density) {
+    const auto length = [=](int32_t units) {
+        return static_cast<int32_t>(std::lround(units * to_density / from_density));
     };
-    return is_near(paper.size) || is_near(turned(paper.size));
+    return {length(size.width), length(size.height)};
+}
+
+// Documents and drivers tell a paper in rounded inches, millimetres or points.
+const Paper* find_paper(WsSize size) {
+    constexpr int32_t MOST = 20; // thousandths of an inch
+    const Paper* found = std::ranges::find_if(PAPERS, [=](const Paper& paper) {
+        return std::abs(size.width - paper.size.width) <= MOST &&
+               std::abs(size.height - paper.size.height) <= MOST;
+    });
+    return found == std::end(PAPERS) ? nullptr : found;
+}
+
+// A paper that isn't among ours is known by its size.
+std::u16string shown_name(WsSize size) {
+    constexpr double MILLIMETRES_PER_INCH = 25.4;
+    if (const Paper* paper = find_paper(size))
+        return shown_name(*paper);
+    const auto [width, height] = remeasured(size, SHR_PRINT_DENSITY, MILLIMETRES_PER_INCH);
+    return shr_from_utf8(std::to_string(width) + " × " + std::to_string(height) + " mm");
 }
 
 // --- The choice --------------------------------------------------------------------------------------------
@@ -74,7 +92,7 @@ Choice current_choice() {
 using Printers = std::vector<ShrSpooledPrinter>;
 
 ShrSpooledPrinter pdf_printer() {
-    return {shr_to_utf8(SHR_PDF_PRINTER), "PDF", "FILE:", {}, true};
+    return {shr_to_utf8(SHR_PDF_PRINTER), "PDF", "FILE:", "A4"};
 }
 
 // The last one is "PDF", which hides a printer of the system's that has this name.
@@ -87,25 +105,57 @@ Printers all_printers() {
     return printers;
 }
 
+// Where CUPS has never named a default, it is "PDF". While CUPS restarts, its printers are unknown.
+std::u16string default_printer() {
+    const std::string name = shr_spooler_default();
+    return name.empty() ? SHR_PDF_PRINTER : shr_from_utf8(name);
+}
+
 // Without a name it is the default.
 std::optional<ShrSpooledPrinter> find_printer(std::u16string_view name) {
     if (shr_names_equal(name, SHR_PDF_PRINTER))
         return pdf_printer();
-    for (const ShrSpooledPrinter& printer : all_printers()) {
-        if (name.empty() ? printer.is_default : shr_names_equal(shr_from_utf8(printer.name), name))
-            return printer;
-    }
-    return std::nullopt;
+    const Printers printers = all_printers();
+    const std::u16string wanted = name.empty() ? default_printer() : std::u16string(name);
+    const auto found = std::ranges::find_if(printers, [&](const ShrSpooledPrinter& printer) {
+        return shr_names_equal(shr_from_utf8(printer.name), wanted);
+    });
+    return found == printers.end() ? std::nullopt : std::optional(*found);
 }
 
-const Paper& paper_of(const Choice& choice, const std::optional<ShrSpooledPrinter>& printer) {
-    if (choice.paper)
-        return *choice.paper;
-    const Paper* found = std::ranges::find_if(PAPERS, [&](const Paper& paper) {
-        return printer &&
-               (paper.media == printer->media || shr_names_equal(paper.name, shr_from_utf8(printer->media)));
+// What a job is printed on, and how CUPS is asked for it.
+struct Sheet {
+    WsSize size = SHR_PAPER_A4;
+    std::string media = {};
+};
+
+// The printer's own one. If lpoptions or lpadmin has chosen it, it is asked for, also when its name tells no
+// size. There is none if CUPS can't tell, and then it can't print either.
+std::optional<Sheet> own_sheet(const ShrSpooledPrinter& printer) {
+    const Paper* known = std::ranges::find_if(PAPERS, [&](const Paper& paper) {
+        return shr_names_equal(paper.name, shr_from_utf8(printer.media));
     });
-    return found == std::end(PAPERS) ? PAPERS[0] : *found;
+    if (known != std::end(PAPERS))
+        return Sheet{known->size, std::string(known->media)};
+    std::optional<WsSize> size = shr_media_size(printer.media);
+    if (!size) {
+        const std::optional<std::string> own = shr_spooler_own_media(printer.name);
+        if (!own)
+            return std::nullopt;
+        size = shr_media_size(*own);
+    }
+    return Sheet{size ? remeasured(*size, SHR_MEDIA_DENSITY, SHR_PRINT_DENSITY) : SHR_PAPER_A4,
+                 printer.media};
+}
+
+// The name for the paper of a document. A printer may refuse a job for one that it doesn't have, so only ours
+// are asked for in any case.
+std::optional<std::string> media_of(WsSize paper, const ShrSpooledPrinter& printer) {
+    for (const WsSize size : {paper, turned(paper)}) {
+        if (const Paper* known = find_paper(size))
+            return std::string(known->media);
+    }
+    return shr_spooler_media(printer.name, remeasured(paper, SHR_PRINT_DENSITY, SHR_MEDIA_DENSITY));
 }
 
 std::u16string text_of(const ShrSpooledPrinter& printer) {
@@ -113,13 +163,17 @@ std::u16string text_of(const ShrSpooledPrinter& printer) {
 }
 
 WsChoice ask_printer(WsWindow owner, std::u16string_view caption, Choice& choice) {
-    const std::optional<ShrSpooledPrinter> current = find_printer(choice.printer);
+    const Printers printers = all_printers();
     WsFormField fields[] = {
-        {WsFormField::OneOf, shr_text(ShrText::Printer), current ? shr_from_utf8(current->name) : u""},
+        {WsFormField::OneOf, shr_text(ShrText::Printer),
+         choice.printer.empty() ? default_printer() : choice.printer},
         {WsFormField::Text, shr_text(ShrText::Copies), shr_from_utf8(std::to_string(choice.copies))}};
     auto& [printer, copies] = fields;
-    for (const ShrSpooledPrinter& each : all_printers())
+    for (const ShrSpooledPrinter& each : printers)
         printer.choices.push_back(shr_from_utf8(each.name));
+    // While CUPS restarts, the present one isn't among them. OK shall not choose another then.
+    if (std::ranges::find(printer.choices, printer.value) == printer.choices.end())
+        printer.choices.push_back(printer.value);
     const WsChoice answer = ws_ask_form(owner, caption, fields);
     if (answer == WsChoice::Chosen) {
         choice.printer = printer.value;
@@ -212,26 +266,30 @@ std::optional<ShrDestination> shr_choose_destination(const ShrPrintRequest& requ
     const std::optional<ShrSpooledPrinter> printer = find_printer(choice.printer);
     if (!printer)
         return std::nullopt;
-    const WsSize upright = paper_of(choice, printer).size;
-    const WsSize paper = !request.paper.empty() ? request.paper
-                         : choice.landscape     ? turned(upright)
-                                                : upright;
-    return ShrDestination{request.document, shr_from_utf8(printer->name), paper, choice.copies};
+    ShrDestination destination = {
+        request.document, shr_from_utf8(printer->name), request.paper, {}, choice.copies};
+    if (request.paper.empty()) {
+        const std::optional<Sheet> sheet =
+            choice.paper ? Sheet{choice.paper->size, std::string(choice.paper->media)} : own_sheet(*printer);
+        if (!sheet)
+            return std::nullopt;
+        destination.paper = choice.landscape ? turned(sheet->size) : sheet->size;
+        destination.media = sheet->media;
+    } else if (!destination.is_file()) {
+        const std::optional<std::string> media = media_of(request.paper, *printer);
+        if (!media)
+            return std::nullopt;
+        destination.media = *media;
+    }
+    return destination;
 }
 
 bool shr_deliver(const ShrDestination& destination, ShrPrintFormat format, std::string_view bytes) {
     if (destination.is_file())
         return store_file(destination.document, bytes);
-    ShrSpooledJob job = {shr_to_utf8(destination.printer),
-                         shr_to_utf8(destination.document),
-                         {},
-                         destination.copies,
-                         format == ShrPrintFormat::Raw};
-    for (const Paper& paper : PAPERS) {
-        if (is_on(paper, destination.paper))
-            job.media = paper.media;
-    }
-    return shr_spooler_submit(job, bytes);
+    return shr_spooler_submit({shr_to_utf8(destination.printer), shr_to_utf8(destination.document),
+                               destination.media, destination.copies, format == ShrPrintFormat::Raw},
+                              bytes);
 }
 
 // --- For the user ------------------------------------------------------------------------------------------
@@ -250,10 +308,11 @@ std::u16string shr_printer_list() {
 
 bool shr_printer_set(std::u16string_view printer) {
     const std::u16string_view name = printer.substr(0, printer.find(u'\t'));
-    if (name.empty() || !find_printer(name))
+    const std::optional<ShrSpooledPrinter> found = name.empty() ? std::nullopt : find_printer(name);
+    if (!found)
         return false;
     const std::lock_guard lock(choice_lock);
-    process_choice.printer = name;
+    process_choice.printer = shr_from_utf8(found->name);
     return true;
 }
 
@@ -271,18 +330,25 @@ WsChoice shr_printer_setup_dialog(WsWindow owner) {
     const std::vector<std::u16string> orientations = {shr_text(ShrText::Portrait),
                                                       shr_text(ShrText::Landscape)};
     const Choice choice = current_choice();
+    const std::optional<ShrSpooledPrinter> printer = find_printer(choice.printer);
+    const std::optional<Sheet> sheet = printer ? own_sheet(*printer) : std::nullopt;
+    const std::u16string own = shown_name(sheet ? sheet->size : SHR_PAPER_A4);
+    const std::u16string shown = choice.paper ? shown_name(*choice.paper) : own;
     WsFormField fields[] = {
-        {WsFormField::OneOf, shr_text(ShrText::Paper),
-         shown_name(paper_of(choice, find_printer(choice.printer)))},
+        {WsFormField::OneOf, shr_text(ShrText::Paper), shown},
         {WsFormField::OneOf, shr_text(ShrText::Orientation), orientations[choice.landscape], orientations}};
     auto& [paper, orientation] = fields;
     for (const Paper& each : PAPERS)
         paper.choices.push_back(shown_name(each));
+    if (std::ranges::find(paper.choices, own) == paper.choices.end())
+        paper.choices.insert(paper.choices.begin(), own);
     const WsChoice answer = ws_ask_form(owner, shr_text(ShrText::PageSetup), fields);
     if (answer == WsChoice::Chosen) {
-        const Paper* found = std::ranges::find(PAPERS, paper.value, shown_name);
+        const Paper* found =
+            std::ranges::find_if(PAPERS, [&](const Paper& each) { return shown_name(each) == paper.value; });
         const std::lock_guard lock(choice_lock);
-        process_choice.paper = found == std::end(PAPERS) ? nullptr : found;
+        if (paper.value != shown) // Who leaves it as it is has chosen none.
+            process_choice.paper = found == std::end(PAPERS) ? nullptr : found;
         process_choice.landscape = orientation.value == orientations.back();
     }
     return answer;

@@ -7,12 +7,14 @@ struct ShrDestination {
     std::u16string document;
     std::u16string printer;
     WsSize paper;
+    std::string media; // The name by which CUPS is asked for the paper. There is none for the printer's own.
     int32_t copies;
 
     bool is_file() const; // The printer is "PDF".
 };
 
-// Fills in what the request leaves open, with the user's help if it asks for that.
+// Fills in what the request leaves open, with the user's help if it asks for that. The paper is the
+// document's own, else the one that was chosen in the dialog, else the printer's.
 std::optional<ShrDestination> shr_choose_destination(const ShrPrintRequest& request);
 
 enum class ShrPrintFormat { Pdf, Raw };

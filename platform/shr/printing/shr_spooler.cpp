@@ -2,9 +2,19 @@
 
 #include "os/os_library.h"
 
+#include <sstream>
+
 namespace {
 
 std::atomic<const ShrCups*> replacement = nullptr;
+
+std::mutex default_lock;
+std::string last_default;
+
+void set_default(const std::string& printer) {
+    const std::lock_guard lock(default_lock);
+    last_default = printer;
+}
 
 std::optional<ShrCups> load_cups() {
     OsModule* module = os_library_load(u"libcups.so.2", "Printers");
@@ -34,6 +44,25 @@ std::string option_of(const cups_dest_t& printer, std::string_view name) {
     return {};
 }
 
+// Programs that print by themselves let the driver's word for the paper win, so it does here.
+std::string chosen_media(const cups_dest_t& printer) {
+    const std::string size = option_of(printer, "PageSize");
+    return size.empty() ? option_of(printer, CUPS_MEDIA) : size;
+}
+
+// Shows `reader` what CUPS tells only of one printer at a time, if it does.
+void with_details(const std::string& printer, const auto& reader) {
+    const ShrCups* cups = functions();
+    cups_dest_t* found = cups ? cups->cupsGetNamedDest(CUPS_HTTP_DEFAULT, printer.c_str(), nullptr) : nullptr;
+    if (!found)
+        return;
+    if (cups_dinfo_t* details = cups->cupsCopyDestInfo(CUPS_HTTP_DEFAULT, found)) {
+        reader(*cups, found, details);
+        cups->cupsFreeDestInfo(details);
+    }
+    cups->cupsFreeDests(1, found);
+}
+
 cups_option_t option(const char* name, const std::string& value) {
     return {const_cast<char*>(name), const_cast<char*>(value.c_str())};
 }
@@ -42,6 +71,7 @@ cups_option_t option(const char* name, const std::string& value) {
 
 void shr_replace_cups(const ShrCups* stand_in) {
     replacement = stand_in;
+    set_default({});
 }
 
 std::vector<ShrSpooledPrinter> shr_spooler_printers() {
@@ -52,13 +82,75 @@ std::vector<ShrSpooledPrinter> shr_spooler_printers() {
     const int count = cups->cupsGetDests2(CUPS_HTTP_DEFAULT, &found);
     std::vector<ShrSpooledPrinter> printers;
     for (const cups_dest_t& each : std::span(found, count)) {
+        if (each.is_default)
+            set_default(each.name);
+        // An instance comes after its printer. It is that with options of the user's, and can be the default.
         if (!each.instance)
             printers.push_back({each.name, option_of(each, "printer-make-and-model"),
-                                option_of(each, "device-uri"), option_of(each, CUPS_MEDIA),
-                                each.is_default != 0});
+                                option_of(each, "device-uri"), chosen_media(each)});
+        else if (each.is_default && !printers.empty())
+            printers.back().media = chosen_media(each);
     }
     cups->cupsFreeDests(count, found);
     return printers;
+}
+
+std::string shr_spooler_default() {
+    const std::lock_guard lock(default_lock);
+    return last_default;
+}
+
+std::optional<std::string> shr_spooler_own_media(const std::string& printer) {
+    std::optional<std::string> media;
+    with_details(printer, [&](const ShrCups& cups, cups_dest_t* found, cups_dinfo_t* details) {
+        const char* name = cups.ippGetString(
+            cups.cupsFindDestDefault(CUPS_HTTP_DEFAULT, found, details, CUPS_MEDIA), 0, nullptr);
+        media = name ? name : "";
+    });
+    return media;
+}
+
+std::optional<std::string> shr_spooler_media(const std::string& printer, WsSize size) {
+    std::optional<std::string> media;
+    with_details(printer, [&](const ShrCups& cups, cups_dest_t* found, cups_dinfo_t* details) {
+        const auto [narrow, wide] = std::minmax(size.width, size.height);
+        const pwg_media_t* known = cups.pwgMediaForSize(narrow, wide);
+        const std::string name = known ? known->pwg : "custom_";
+        const bool is_there =
+            !name.starts_with("custom_") &&
+            cups.cupsCheckDestSupported(CUPS_HTTP_DEFAULT, found, details, CUPS_MEDIA, name.c_str());
+        media = is_there ? name : "";
+    });
+    return media;
+}
+
+std::optional<WsSize> shr_media_size(const std::string& media) {
+    const ShrCups* cups = functions();
+    if (!cups)
+        return std::nullopt;
+    // The name of a tray or of a kind of paper may stand beside that of the size.
+    std::istringstream parts(media);
+    for (std::string name; std::getline(parts, name, ',');) {
+        const pwg_media_t* known = cups->pwgMediaForPWG(name.c_str());
+        if (!known)
+            known = cups->pwgMediaForPPD(name.c_str());
+        if (!known) // as "A4.Fullbleed"
+            known = cups->pwgMediaForPPD(name.substr(0, name.find('.')).c_str());
+        WsSize size = known ? WsSize{known->width, known->length} : WsSize{};
+        // Drivers call a paper without a name of its own by its size, in points or millimetres. The latter
+        // are inches to the library, as they are where a sheet can be that large.
+        constexpr int32_t MOST_INCHES = 36, UNITS_PER_MILLIMETRE = 100;
+        int32_t width = 0, height = 0;
+        char rest = 0;
+        if (!known && std::sscanf(name.c_str(), "w%5dh%5d", &width, &height) == 2)
+            size = {PWG_FROM_POINTS(width), PWG_FROM_POINTS(height)};
+        else if (std::sscanf(name.c_str(), "%5dx%5d%c", &width, &height, &rest) == 2 &&
+                 std::max(width, height) > MOST_INCHES)
+            size = {width * UNITS_PER_MILLIMETRE, height * UNITS_PER_MILLIMETRE};
+        if (!size.empty()) // A roll may have no length.
+            return size;
+    }
+    return std::nullopt;
 }
 
 bool shr_spooler_submit(const ShrSpooledJob& job, std::string_view bytes) {
