@@ -10,13 +10,16 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <grp.h>
 #include <linux/limits.h>
 #include <optional>
+#include <pwd.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <tuple>
 #include <unistd.h>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -71,6 +74,7 @@ OsError last_error() {
     case EACCES:
     case EPERM:
     case EROFS:
+    case EBUSY: // as for a file that is itself mounted
     case EISDIR: return OsError::Denied;
     case ETXTBSY: return OsError::Sharing;
     case EEXIST: return OsError::Exists;
@@ -102,7 +106,7 @@ constexpr int ZONES = 4;
 constexpr off_t ZONE_SIZE = off_t{1} << 56;
 constexpr off_t FIRST_ZONE = off_t{1} << 62;
 // Behind them are single bytes, each locked for a moment:
-constexpr off_t TURN = ZONES * ZONE_SIZE; // by `write_head`
+constexpr off_t TURN = ZONES * ZONE_SIZE; // by writers who first look at what is there
 constexpr off_t CONTENT = TURN + 1;       // by `write_over`, and by all readers that want a whole content
 
 constexpr Claims claims_of(OsAccess done, OsAccess denied) {
@@ -155,14 +159,23 @@ bool claim(int file, OsAccess access, OsAccess denied, Claims readers_claims = D
 
 // While it lives, others wait who lock the byte for writing; for writing, all others. Another program may
 // have locked it for long, so they go on after a while.
+//
+// The turn is locked by writers alone, who would lose what another of them is writing. So they wait for him
+// also on a slow disk, and for no other program.
 class ByteLock {
 public:
     ByteLock(int file, off_t byte, short type) : file_(file), byte_(byte) {
         struct flock lock = range(type, byte, 1);
+        const auto is_strangers = [&] { // who don't lock a single byte there
+            struct flock other = lock;
+            return fcntl(file, F_OFD_GETLK, &other) == 0 && other.l_type != F_UNLCK &&
+                   other.l_start != lock.l_start;
+        };
+        const bool is_turn = byte == TURN;
         // Those who read all the time leave only short gaps.
         constexpr std::chrono::microseconds LONGEST_PAUSE{50};
-        os_wait_for_lock([&] { return fcntl(file, F_OFD_SETLK, &lock) == 0; }, OS_LOCK_PATIENCE_MS,
-                         LONGEST_PAUSE);
+        os_wait_for_lock([&] { return fcntl(file, F_OFD_SETLK, &lock) == 0 || (is_turn && is_strangers()); },
+                         is_turn ? OS_WRITER_PATIENCE_MS : OS_LOCK_PATIENCE_MS, LONGEST_PAUSE);
     }
     ByteLock(const ByteLock&) = delete;
     ~ByteLock() {
@@ -425,21 +438,23 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
     OsDraft copy;
     OsError error = copy.begin(to);
     const bool was_read = error == OsError::None;
+    struct stat status;
+    const bool is_file = !source.is_stream() && fstat(source.descriptor(), &status) == 0;
+    if (is_file && opened == OsError::NoFile) // An old one keeps its own rights.
+        fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
     if (was_read)
         error = copy_to(copy.file);
-    if (struct stat status;
-        error == OsError::None && !source.is_stream() && fstat(source.descriptor(), &status) == 0) {
+    if (is_file && error == OsError::None) {
         const timespec times[] = {status.st_atim, status.st_mtim};
-        if (!has_access_list(to)) // which the draft has kept
-            fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
         futimens(copy.file.descriptor(), times);
     }
     if (error == OsError::None)
         error = copy.publish(replace);
-    // The folder takes no new file, or lets only its owner replace this one.
+    // The folder takes no new file, or somebody would lose the old one.
+    OsFile& whole = was_read ? copy.file : source; // A pipe can't be read again.
     if (error == OsError::Denied && opened == OsError::None &&
-        (!was_read || source.seek(0, OsOrigin::Beginning) == 0))
-        return write_over_alone(old, source.size(), [&] { return copy_content(source, old); });
+        (!was_read || whole.seek(0, OsOrigin::Beginning) == 0))
+        return write_over_alone(old, whole.size(), [&] { return copy_content(whole, old); });
     return error;
 }
 
@@ -484,17 +499,19 @@ static std::string name_beside(const fs::path& path, uint64_t number) {
 
 // While a nameless file takes another's place it has a name. Usually that depends on the name of the other
 // alone, so that the next one finds what a killed process has left. For that it must have the folder to
-// itself; who hasn't doesn't wait, since the folder may be locked for as long as the application runs.
+// itself; who hasn't doesn't wait, since the folder may be locked for as long as the application runs. In a
+// folder such as /tmp, what another user's process has left can't be removed.
 class OsDraft::Turn : OsTurn {
 public:
     explicit Turn(const fs::path& path)
         : OsTurn(path.parent_path(), 0),
           text(name_beside(path, state() == OsLockState::Held ? std::hash<std::string>()(path.filename())
                                                               : any_number())) {
-        unlink(text.c_str());
+        if (unlink(text.c_str()) != 0 && errno != ENOENT)
+            text = name_beside(path, any_number());
     }
 
-    const std::string text;
+    std::string text;
 };
 
 static bool give_name(const OsFile& nameless, const std::string& name) {
@@ -520,15 +537,33 @@ static bool copy_attributes(const std::string& from, int to) {
     return true;
 }
 
+static bool is_member(uid_t user, gid_t group) {
+    passwd entry;
+    passwd* found = nullptr;
+    char texts[4096];
+    getpwuid_r(user, &entry, texts, sizeof texts, &found);
+    std::vector<gid_t> groups(NGROUPS_MAX);
+    int count = NGROUPS_MAX;
+    return found && getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) >= 0 &&
+           std::ranges::count(groups.begin(), groups.begin() + count, group);
+}
+
+// Whether nobody loses a right when the file becomes this user's. Its owner is then a member of the group, or
+// anybody, and has only what an access list gives to these.
+static bool is_shared_alike(const std::string& path, const struct stat& file, bool keeps_group) {
+    const mode_t owner = file.st_mode >> 6 & S_IRWXO;
+    const mode_t group = file.st_mode >> 3 & S_IRWXO;
+    const mode_t others = file.st_mode & S_IRWXO;
+    return !has_access_list(path) && owner == group &&
+           (group == others || (keeps_group && is_member(file.st_uid, file.st_gid)));
+}
+
 // Gives a new file what the old one says about who may use it.
 static OsError copy_rights(const std::string& from, const struct stat& old, int to) {
-    // Not everybody may give a file away, but to a group of one's own. Its owner would lose what only an
-    // access list gives to others.
-    if (fchown(to, old.st_uid, old.st_gid) != 0) {
-        if (has_access_list(from))
-            return OsError::Denied;
-        std::ignore = fchown(to, static_cast<uid_t>(-1), old.st_gid);
-    }
+    // Not everybody may give a file away, but to a group of one's own.
+    if (fchown(to, old.st_uid, old.st_gid) != 0 &&
+        !is_shared_alike(from, old, fchown(to, static_cast<uid_t>(-1), old.st_gid) == 0))
+        return OsError::Denied;
     if (!copy_attributes(from, to))
         return OsError::Denied;
     return fchmod(to, old.st_mode & ACCESSPERMS) == 0 ? OsError::None : last_error();
@@ -615,6 +650,7 @@ OsError os_save_file(const std::string& path, std::string_view content) {
         return opened;
     if (old.is_stream())
         return old.write(content) ? OsError::None : last_error();
+    const ByteLock turn(old.descriptor(), TURN, F_WRLCK); // An edit waits, and finds the new file.
     const OsError error = os_replace_file(path, content, &written, OS_NO_ACCESS);
     if (error == OsError::Denied && opened == OsError::None) // as in `os_copy_file`
         return write_over_alone(old, std::ssize(content), [&] { return old.write(content); });
@@ -661,15 +697,14 @@ bool os_edit_file(const std::string& linked_path, const std::function<bool(std::
         if (error == OsError::None)
             error = next.write(content);
         if (error == OsError::None)
-            error = next.sync();       // This takes longest, so others are looked for behind it.
-        std::optional<ByteLock> alone; // Others who have got no turn come here at the same time.
-        if (turn->state() != OsLockState::Held)
-            alone.emplace(file.descriptor(), CONTENT, F_WRLCK);
+            error = next.sync(); // This takes longest, so others are looked for behind it.
+        // Those who have got no turn come here at the same time.
+        const ByteLock alone(file.descriptor(), TURN, F_WRLCK);
         if (!is_unchanged(file, path, old))
             continue;
         if (error == OsError::None)
             error = next.publish(true);
-        // The folder takes no new file, or lets only its owner replace this one.
+        // The folder takes no new file, or somebody would lose the old one.
         if (error == OsError::Denied) {
             error = write_over(file, std::ssize(content), [&] {
                 // Who is killed before the file is cut leaves empty lines, and nothing of the old text.

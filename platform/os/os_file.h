@@ -97,12 +97,14 @@ public:
     OsDraft& operator=(const OsDraft&) = delete;
     ~OsDraft();
 
-    // The new file has the owner, the rights and the users' attributes of the old one, if there is one; where
-    // that can't be, this is denied. It denies others what is said here from before they can find it. The old
-    // one's users aren't asked.
+    // The new file has the owner, the group, the rights and the users' attributes of the old one, if there is
+    // one. It may become this user's where everybody keeps his rights, as in a team that shares its files.
+    // Else this is denied, and the old one can only be written in place. The new one denies others what is
+    // said here from before they can find it. The old one's users aren't asked.
     [[nodiscard]] OsError begin(const std::string& path, OsAccess denied = OS_NO_ACCESS);
     [[nodiscard]] OsError write(std::string_view bytes);
     [[nodiscard]] OsError sync(); // What was written lasts; no more can follow.
+    // Denied where the system lets nobody replace the old one, as a file that is itself mounted.
     [[nodiscard]] OsError publish(bool replace);
 
     OsFile file; // It is open for reading and writing, also after it was published.
@@ -120,6 +122,7 @@ bool os_is_stream(const std::string& path);
 std::string os_file_head(const std::string& path, size_t count);
 
 [[nodiscard]] OsError os_delete_file(const std::string& path);
+// A new file gets the rights of its source; one that is replaced keeps its own.
 [[nodiscard]] OsError os_copy_file(const std::string& from, const std::string& to, bool replace);
 [[nodiscard]] OsError os_move_file(const std::string& from,
                                    const std::string& to); // or a folder; nothing is replaced
@@ -132,14 +135,12 @@ std::string os_file_head(const std::string& path, size_t count);
 // The same in place, for whoever has the file open but may not replace it.
 [[nodiscard]] OsError os_write_over(OsFile& file, std::string_view content);
 
-// Saves a whole file for a user, as a draft, or in place where the folder doesn't let him replace it. Who
-// denies writing to the old one is obeyed, be it by its rights or by having it open. A stream just gets the
-// content.
+// Saves a whole file for a user, as a draft, or in place where that is denied. Who denies writing to the old
+// one is obeyed, be it by its rights or by having it open. A stream just gets the content.
 [[nodiscard]] OsError os_save_file(const std::string& path, std::string_view content);
 
 // Has `edit` change the content of a file, unless it answers false; once more when another program has
-// written the file meanwhile. Edits take turns, and readers find the old content or the new one, whole. In a
-// folder where the file can't be replaced it is written over in place: there only `read_whole` is sure of
-// that.
+// written the file meanwhile. Edits take turns, and readers find the old content or the new one, whole. Where
+// the file can't be replaced it is written over in place: there only `read_whole` is sure of that.
 [[nodiscard]] bool os_edit_file(const std::string& path,
                                 const std::function<bool(std::string& content)>& edit);

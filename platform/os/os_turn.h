@@ -17,6 +17,7 @@ enum class OsLockState {
 };
 
 constexpr uint32_t OS_LOCK_PATIENCE_MS = 1000;
+constexpr uint32_t OS_WRITER_PATIENCE_MS = 30'000; // for one of ours whose disk is slow
 
 // Tries again while `try_lock` fails since somebody else has the lock.
 OsLockState os_wait_for_lock(const std::function<bool()>& try_lock, uint32_t patience_ms,

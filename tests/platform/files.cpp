@@ -19,9 +19,12 @@
 #include <fstream>
 #include <grp.h>
 #include <map>
+#include <sched.h>
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 
@@ -30,6 +33,28 @@ extern "C" size_t __sanitizer_get_current_allocated_bytes();
 #endif
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// What happens in this process once, just before a file gets its place, and before it pauses for a lock.
+std::function<void()> before_rename, before_pause;
+
+void run_once(std::function<void()>& hook) {
+    if (hook)
+        std::exchange(hook, nullptr)();
+}
+
+} // namespace
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+    run_once(before_rename);
+    return static_cast<int>(syscall(SYS_rename, from, to));
+}
+
+extern "C" int nanosleep(const timespec* time, timespec* rest) {
+    run_once(before_pause);
+    return static_cast<int>(syscall(SYS_nanosleep, time, rest));
+}
 
 namespace {
 
@@ -349,6 +374,42 @@ TEST_F(Files, ManySaveWhileAStrangerKeepsTheLock) {
     close(other);
 }
 
+// The first has its turn, but a slow disk. So the second no longer waits for one, and is just putting his
+// file there when the first comes to it.
+TEST_F(Files, ASlowDiskLosesNoSetting) {
+    const auto wait_for = [](const char* sign) {
+        while (!fs::exists(sign))
+            usleep(100);
+    };
+    const auto add = [](char text, const std::function<void()>& meanwhile) {
+        return os_edit_file("a", [&](std::string& content) {
+            content += text;
+            meanwhile();
+            return true;
+        });
+    };
+    write_file("a", "");
+    const pid_t first = start([&] {
+        const bool is_saved = add('1', [&] {
+            write_file("has_turn", "");
+            wait_for("second_saves");
+            before_pause = [] {
+                write_file("first_waits", "");
+            };
+        });
+        write_file("first_waits", ""); // or didn't
+        return is_saved;
+    });
+    wait_for("has_turn");
+    before_rename = [&] {
+        write_file("second_saves", "");
+        wait_for("first_waits");
+    };
+    EXPECT_TRUE(add('2', [] {}));
+    EXPECT_TRUE(result_of(first));
+    EXPECT_EQ(read_file("a"), "21");
+}
+
 // Nothing can take the place of a file that has lost its name.
 TEST_F(Files, AnOpenProfileThatIsDeletedIsNotWritten) {
     write_file("a.ini", "[s]\nk=1\n");
@@ -392,11 +453,10 @@ TEST_F(Files, SavingKeepsTheAccessList) {
 
 constexpr gid_t SHARED_GROUP = 3000;
 
-// As a user of that number, who also belongs to the shared group.
-pid_t start_as(uid_t user, const std::function<int()>& body) {
-    return start([&] {
-        return setgroups(1, &SHARED_GROUP) == 0 && setgid(user) == 0 && setuid(user) == 0 ? body() : -1;
-    });
+// As a user of that number, who also belongs to the group.
+pid_t start_as(uid_t user, const std::function<int()>& body, gid_t group = SHARED_GROUP) {
+    return start(
+        [&] { return setgroups(1, &group) == 0 && setgid(user) == 0 && setuid(user) == 0 ? body() : -1; });
 }
 
 TEST_F(Files, UsersShareTheirFiles) {
@@ -413,7 +473,7 @@ TEST_F(Files, UsersShareTheirFiles) {
         std::filesystem::create_directory(folder);
         write_file(path.c_str(), "[s]\n");
         write_file("new.ini", "[new]\n");
-        ASSERT_EQ(chmod("new.ini", file_mode | S_IROTH), 0); // The copy gets these rights.
+        ASSERT_EQ(chmod("new.ini", 0644), 0); // Its copy keeps the rights of the old file.
         for (const auto& [name, mode] : {std::pair(std::string(folder), folder_mode), {path, file_mode}})
             ASSERT_TRUE(chown(name.c_str(), OWNER, SHARED_GROUP) == 0 && chmod(name.c_str(), mode) == 0);
         for (const uid_t user : {OTHER, OWNER, OTHER}) {
@@ -429,6 +489,122 @@ TEST_F(Files, UsersShareTheirFiles) {
                 << folder << user;
         }
     }
+}
+
+// A new file takes the old one's place only where its owner and its group have the same rights to it.
+TEST_F(Files, SavingTakesNobodysRights) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as several users";
+    constexpr uid_t SAVER = 2002, STRANGER = 2001;
+    constexpr gid_t ROOTS = 0; // the group of which the system's lists have a member for sure
+    const struct {
+        uid_t owner;
+        gid_t group;
+        mode_t mode;
+        bool is_replaced;
+    } CASES[] = {
+        {0, ROOTS, 0660, true},
+        {0, ROOTS, 0760, false},
+        {STRANGER, ROOTS, 0660, false},
+        {STRANGER, ROOTS, 0664, false},
+        {STRANGER, ROOTS, 0666, true},
+        {SAVER, ROOTS, 0600, true},
+        {SAVER, SHARED_GROUP, 0640, false},
+    };
+    const std::function<bool()> SAVES[] = {
+        [] { return os_save_file("a.ini", "[s]\n") == OsError::None; },
+        [] { return os_copy_file("new.ini", "a.ini", true) == OsError::None; },
+        [] {
+            return shr_profile_write("a.ini", {u"s", u"k"}, u"1");
+        },
+    };
+    write_file("new.ini", "[s]\n");
+    ASSERT_TRUE(chmod(".", 0777) == 0 && chmod("new.ini", 0644) == 0);
+    for (const auto& [owner, group, mode, is_replaced] : CASES) {
+        for (const auto& save : SAVES) {
+            SCOPED_TRACE(testing::Message()
+                         << owner << ':' << group << ' ' << std::oct << mode << " save " << &save - SAVES);
+            write_file("a.ini", "[s]\nk=0\n");
+            ASSERT_TRUE(chown("a.ini", owner, group) == 0 && chmod("a.ini", mode) == 0);
+            struct stat old, now;
+            ASSERT_EQ(stat("a.ini", &old), 0);
+            EXPECT_EQ(result_of(start_as(
+                          SAVER, [&] { return save(); }, ROOTS)),
+                      true);
+            ASSERT_EQ(stat("a.ini", &now), 0);
+            EXPECT_EQ(now.st_ino != old.st_ino, is_replaced);
+            EXPECT_EQ(now.st_mode, old.st_mode);
+            EXPECT_EQ(now.st_gid, old.st_gid);
+            EXPECT_EQ(now.st_uid, is_replaced ? SAVER : owner);
+            fs::remove("a.ini");
+        }
+    }
+}
+
+TEST_F(Files, ACopyIsAsPrivateAsWhatItReplaces) {
+    const auto mode_of = [](const char* path) {
+        return static_cast<mode_t>(fs::status(path).permissions());
+    };
+    write_file("public", "x");
+    write_file("private", "y");
+    ASSERT_TRUE(chmod("public", 0644) == 0 && chmod("private", 0600) == 0);
+    EXPECT_EQ(os_copy_file("public", "private", true), OsError::None);
+    EXPECT_EQ(read_file("private"), "x");
+    EXPECT_EQ(mode_of("private"), 0600u);
+    EXPECT_EQ(os_copy_file("private", "new", true), OsError::None);
+    EXPECT_EQ(mode_of("new"), 0600u);
+}
+
+// As the settings that a container gets from outside. What comes from a pipe can be read only once.
+TEST_F(Files, AMountedFileIsWrittenInPlace) {
+    write_file("outside", "[s]\n");
+    write_file("a.ini", "");
+    write_file("new", "[s]\nk=2\n");
+    ASSERT_EQ(mkfifo("pipe", 0600), 0);
+    constexpr int CANT_MOUNT = 77;
+    const int result = result_of(start([] {
+        if (unshare(CLONE_NEWNS) != 0 || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount("outside", "a.ini", nullptr, MS_BIND, nullptr) != 0)
+            return CANT_MOUNT;
+        const auto has = [](const char16_t* value) {
+            return shr_profile_read("outside", {u"s", u"k"}) == value;
+        };
+        const bool is_edited = shr_profile_write("a.ini", {u"s", u"k"}, u"1") && has(u"1");
+        const bool is_copied = os_copy_file("new", "a.ini", true) == OsError::None && has(u"2");
+        const bool is_saved = os_save_file("a.ini", "[s]\nk=3\n") == OsError::None && has(u"3");
+        const pid_t writer = start([] { return !(std::ofstream("pipe") << "[s]\nk=4\n"); });
+        const bool is_received = os_copy_file("pipe", "a.ini", true) == OsError::None && has(u"4");
+        return result_of(writer) + !(is_edited && is_copied && is_saved && is_received);
+    }));
+    if (result == CANT_MOUNT)
+        GTEST_SKIP() << "this user can't mount files";
+    EXPECT_EQ(result, 0);
+}
+
+// In a folder such as /tmp others can't delete it.
+TEST_F(Files, WhatAKilledSaveLeavesIsInNobodysWay) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as several users";
+    constexpr uid_t KILLED = 2001, OWNER = 2002;
+    const auto save = [] {
+        return shr_profile_write("a.ini", {u"s", u"k"}, u"1");
+    };
+    const auto count_files = [] {
+        return std::distance(fs::directory_iterator("."), {});
+    };
+    write_file("a.ini", "[s]\n");
+    ASSERT_TRUE(chmod(".", 01777) == 0 && chmod("a.ini", 0666) == 0 && chown("a.ini", OWNER, OWNER) == 0);
+    result_of(start_as(KILLED, [&] {
+        before_rename = [] {
+            raise(SIGKILL);
+        };
+        return save();
+    }));
+    EXPECT_EQ(count_files(), 2);
+    EXPECT_TRUE(result_of(start_as(OWNER, save)));
+    EXPECT_EQ(count_files(), 2);
+    EXPECT_TRUE(result_of(start_as(KILLED, save)));
+    EXPECT_EQ(count_files(), 1);
 }
 
 // The last line lies behind so much that it moves while others read.

@@ -10,6 +10,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -277,6 +278,36 @@ TEST_F(Library, ADraftIsALibraryOnlyForItsMakerUntilItIsComplete) {
     EXPECT_EQ(load(u"b"), "another one");
     EXPECT_EQ(save(u"d", "later"), 0);
     EXPECT_EQ(list(u""), "A() b() d() ");
+}
+
+// As /dev/null, which all others need. A link just goes, and what it led to stays.
+TEST_F(Library, ADraftTakesNoPlaceOfAPipe) {
+    const fs::path pipe = folder_ / "pipe", link = folder_ / "link", file = folder_ / "file";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    write_file(file, "old");
+    fs::create_symlink(file, link);
+    const auto make = [](const fs::path& place) {
+        ShrDraft draft(place.u16string().c_str());
+        EXPECT_EQ(shr_lib_create(draft.path(), nullptr), 0);
+        return draft.complete();
+    };
+    EXPECT_FALSE(make(pipe));
+    EXPECT_TRUE(fs::is_fifo(pipe));
+    EXPECT_TRUE(make(link));
+    EXPECT_TRUE(shr_lib_exists(link.u16string().c_str()));
+    EXPECT_EQ(read_file(file), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder_), {}), 3);
+}
+
+// In a container each build has the same process number, also after one that was killed.
+TEST_F(Library, ADraftIsMadeAnewWhereAnotherWasLeft) {
+    const std::string last = fs::path(ShrDraft(path().c_str()).path());
+    const size_t number = last.rfind('-') + 1;
+    write_file(last.substr(0, number) + std::to_string(std::stoi(last.substr(number)) + 1) + ".new", "half");
+    ShrDraft draft(path().c_str());
+    EXPECT_EQ(shr_lib_create(draft.path(), nullptr), 0);
+    EXPECT_TRUE(draft.complete());
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder_), {}), 1);
 }
 
 TEST_F(Library, AKilledWriterLeavesTheOldOrTheNewEntry) {

@@ -86,9 +86,10 @@ void remove_abandoned_drafts(const fs::path& real) {
 ShrDraft::ShrDraft(const char16_t* path) : real_(shr_native_path(path)) {
     static std::atomic<uint32_t> drafts = 0;
     remove_abandoned_drafts(real_);
-    const std::string name = real_ + "." + std::to_string(getpid()) + "-" + std::to_string(++drafts);
-    draft_ = shr_from_utf8(name + ".new");
-    library_ = ShrLibDraft::announce(name + ".new");
+    const std::string name = real_ + "." + std::to_string(getpid()) + "-" + std::to_string(++drafts) + ".new";
+    unlink(name.c_str()); // In a container a killed build had the same number.
+    draft_ = shr_from_utf8(name);
+    library_ = ShrLibDraft::announce(name);
 }
 
 ShrDraft::~ShrDraft() {
@@ -96,7 +97,8 @@ ShrDraft::~ShrDraft() {
 }
 
 bool ShrDraft::complete() {
-    return library_->finish() && rename(shr_to_utf8(draft_).c_str(), real_.c_str()) == 0;
+    return !os_is_stream(real_) && library_->finish() &&
+           rename(shr_to_utf8(draft_).c_str(), real_.c_str()) == 0;
 }
 
 int32_t shr_lib_create_program(const char16_t* path, const char16_t* launcher) {

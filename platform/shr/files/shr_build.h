@@ -11,7 +11,7 @@ class ShrLibDraft;
 
 // The name under which a library, or a program with one, is made. It takes the place of the real one when it
 // is complete, and is deleted otherwise: the real one is never half written, and may be running meanwhile. No
-// other process can read it before.
+// other process can read it before. A pipe or a device stays, and the draft can't be completed.
 class ShrDraft {
 public:
     explicit ShrDraft(const char16_t* path);
