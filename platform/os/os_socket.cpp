@@ -22,6 +22,9 @@
 
 using Clock = std::chrono::steady_clock;
 
+// Without a limit of silence a link lives on for hours, too long for somebody who has more to send.
+constexpr time_t LONGEST_WAIT_FOR_ROOM_S = 10 * 60;
+
 OsDeadline::OsDeadline(uint32_t ms) {
     if (ms != OS_FOREVER)
         end_ = Clock::now() + std::chrono::milliseconds(ms);
@@ -139,8 +142,9 @@ OsSocketResult transfer(OsSocket& socket, OsSocket::Readiness readiness, uint32_
         if (count == 0)
             return {OsSocketError::Closed};
         const int code = errno;
-        if (code == ETIMEDOUT) // The peer has vanished, and that ends the connection.
-            return {OsSocketError::Other, code};
+        const bool has_had_no_room = code == EAGAIN && ms == OS_FOREVER; // for LONGEST_WAIT_FOR_ROOM_S
+        if (code == ETIMEDOUT || has_had_no_room) // The peer has vanished, and that ends the connection.
+            return {OsSocketError::Other, ETIMEDOUT};
         if (code != EINTR && (code != EAGAIN || !socket.wait(readiness, deadline.remaining())))
             return failure(code);
     }
@@ -170,6 +174,7 @@ OsSocketResult OsSocket::connect_tcp(const std::string& host, const std::string&
             result = failure(ECONNREFUSED);
         if (result) {
             tune_stream(made.descriptor_);
+            set_option(made.descriptor_, SOL_SOCKET, SO_SNDTIMEO, timeval{LONGEST_WAIT_FOR_ROOM_S, 0});
             *this = std::move(made);
         }
     }
@@ -304,20 +309,19 @@ void OsSocket::shut_down() {
     shutdown(descriptor_, SHUT_RDWR);
 }
 
-// The system asks an idle peer's computer for a sign of life, and one that has data to confirm it anyway. The
-// limit itself is switched with each call, so that is one option; the questions then go on, and without a
-// limit only as many in vain as fill some hours end the connection.
+// The system asks an idle peer's computer for a sign of life, and one that has data to confirm it anyway. Any
+// question can be lost, or meet a network that is away for a moment, so the next ones follow soon. The limit
+// itself is switched with each call, so that is one option; the questions then go on.
 void OsSocket::limit_silence(uint32_t ms) {
-    constexpr int SECOND = 1000, MOST_QUESTIONS = 127;
-    const bool is_limited = ms != OS_FOREVER;
-    if (is_limited && (probed_ms_ == 0 || ms < probed_ms_)) {
-        probed_ms_ = ms;
-        const int limit_s = std::max(1, static_cast<int>(ms / SECOND));
-        set_option(descriptor_, IPPROTO_TCP, TCP_KEEPCNT, MOST_QUESTIONS);
-        set_option(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, limit_s);
+    constexpr uint32_t SECOND = 1000, HOURS = 3 * 60 * 60 * SECOND;
+    const uint32_t limit_ms = std::min(ms, HOURS);
+    if (probed_ms_ == 0 || limit_ms < probed_ms_) {
+        probed_ms_ = limit_ms;
+        const int limit_s = static_cast<int>(limit_ms / SECOND);
+        set_option(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, std::max(1, limit_s / 12));
         set_option(descriptor_, IPPROTO_TCP, TCP_KEEPIDLE, std::max(1, limit_s / 4));
     }
-    set_option(descriptor_, IPPROTO_TCP, TCP_USER_TIMEOUT, is_limited ? ms : 0);
+    set_option(descriptor_, IPPROTO_TCP, TCP_USER_TIMEOUT, limit_ms);
 }
 
 // --- Asking ------------------------------------------------------------------------------------------------

@@ -96,7 +96,7 @@ public:
 
     // A TCP peer from whose computer nothing comes for so long counts as gone, however busy he may be
     // otherwise. By default and with OS_FOREVER that takes hours, so that a link without traffic outlives the
-    // times when a computer has no network.
+    // times when a computer has no network. But a client's `send` fails when it has had no room for minutes.
     void limit_silence(uint32_t ms);
 
     // --- Asking ---

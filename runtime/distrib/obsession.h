@@ -135,6 +135,8 @@ public:
 
     bool isUnattached(); // it has neither references nor ways to or from other sessions
 
+    bool ends_half_done = false; // Its thread then rolls back what its scripts have left, before it ends it.
+
     Counted<OB_LOCAL_SESSION> parent; // of the context that this one was made from
 
 private:

@@ -748,6 +748,15 @@ TEST_F(Executables, LeaveNothingHalfDoneForAClientWhoHasDied) {
         client.die()
         add(); finish()
         end subroutine
+        public subroutine outlive (n_pallet client, boolean finishes); add()
+        try; client.die(); catch (runtimeerror e); end try
+        post go_on(finishes)
+        end subroutine
+        public subroutine go_on (boolean finishes)
+        do until FileExists("ended"); Yield(); loop
+        add()
+        if finishes then finish()
+        end subroutine
         public subroutine die (); raise(9)
         end subroutine)text");
     write("app.sra", R"text(global type app from application
@@ -783,6 +792,8 @@ TEST_F(Executables, LeaveNothingHalfDoneForAClientWhoHasDied) {
         case "within"; pallet.load(mine)
         case "yielding"; pallet.load_slowly(mine)
         case "posted"; pallet.add(); pallet.post add(); pallet.post finish(); pallet.post add(); mine.die()
+        case "outlived", "unfinished"; pallet.post outlive(mine, commandline = "outlived")
+            do while true; Yield(); Sleep(0); loop
         case "logged_off"; pallet.add(); link.DisconnectServer()
         case "ended"; pallet.add()
         end choose
@@ -799,8 +810,9 @@ TEST_F(Executables, LeaveNothingHalfDoneForAClientWhoHasDied) {
         FileClose(file)
         end event)text");
     EXPECT_EQ(kxbuild().errors, "");
-    const std::pair<const char*, int> cases[] = {{"between", 1}, {"within", 1},     {"yielding", 0},
-                                                 {"posted", 3},  {"logged_off", 2}, {"ended", 2}};
+    const std::pair<const char*, int> cases[] = {{"between", 1},    {"within", 1},   {"yielding", 0},
+                                                 {"posted", 3},     {"outlived", 3}, {"unfinished", 0},
+                                                 {"logged_off", 2}, {"ended", 2}};
     for (const auto& [how, count] : cases) {
         const Outcome outcome =
             shell("rm -f ended; ./app server & ./app '" + std::string(how) + "'; wait; ./app count");

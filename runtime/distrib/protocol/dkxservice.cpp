@@ -27,7 +27,7 @@ bool is_for_object(uint8_t code) {
 class DKX_SESSION_SERVICE::DKX_SESSION_SERVICE_REQUEST final : public OB_REQUEST {
 public:
     DKX_SESSION_SERVICE_REQUEST(DKX_SESSION_SERVICE& service, const Request& request)
-        : OB_REQUEST(kind_of(request.code)), service_(&service), request_(request) {
+        : OB_REQUEST(kind_of(service, request)), service_(&service), request_(request) {
         ++service_->at_work_;
     }
     ~DKX_SESSION_SERVICE_REQUEST() override { --service_->at_work_; }
@@ -43,8 +43,13 @@ public:
     void cancel(COB_THIS* ctx) override { abort(ctx); }
 
 private:
-    static Kind kind_of(uint8_t code) {
-        return code == DKX_INVOKE_ASYNC ? REMOTE : code == DKX_RELEASE_INSTANCE ? RELEASE : SYNCHRONOUS;
+    // What a client was cut off from can still be completed by the calls that wait. So his end comes behind
+    // them.
+    static Kind kind_of(const DKX_SESSION_SERVICE& service, const Request& request) {
+        const bool is_cut_off = request.code == DKX_DISCONNECT && !request.message && service.is_cut_off_;
+        if (request.code == DKX_INVOKE_ASYNC || is_cut_off)
+            return REMOTE;
+        return request.code == DKX_RELEASE_INSTANCE ? RELEASE : SYNCHRONOUS;
     }
 
     const Counted<DKX_SESSION_SERVICE> service_;

@@ -83,7 +83,6 @@ private:
     int32_t onCreateInstance(COB_THIS* ctx, Request& request);
     int32_t onObjectRequest(Request& request);
     void endLink();
-    void rollBackHalfDone(COB_THIS* ctx);
     void serveRest(COB_THIS* ctx);
     void closeSession();
 
@@ -107,7 +106,6 @@ private:
     DKX_LOGIN login_;
     uint32_t client_session_id_ = OB_NO_SESSION;
     Counted<DKX_Connection> server_;
-    bool is_half_done_ = false; // what a client who was cut off has begun
     enum class Stage { Serving, Deciding, EndsWhenDecided, Ended } stage_ = Stage::Serving;
 };
 

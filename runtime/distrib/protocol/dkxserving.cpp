@@ -62,8 +62,6 @@ void DKX_SESSION_SERVICE::execute(COB_THIS* ctx, Request& request) {
     if (status < 0)
         sendErrorReply(request);
     dkx_journal_memory(link->getJournal(), id, ctx);
-    if (is_half_done_ && !session())
-        rollBackHalfDone(ctx);
 }
 
 void DKX_SESSION_SERVICE::abandon(Request& request) {
@@ -106,15 +104,6 @@ int32_t DKX_SESSION_SERVICE::runConnectionBegin(COB_THIS* ctx, Request& request)
     return KX_OK;
 }
 
-// The end of the session would commit what its client had no time to complete. A script that is at work may
-// still do so.
-void DKX_SESSION_SERVICE::rollBackHalfDone(COB_THIS* ctx) {
-    if (ctx->call_depth)
-        return;
-    is_half_done_ = false;
-    rtdb_roll_back_all(ctx);
-}
-
 // Whoever was let in gets his connectionend event, once. The session ends also when that fails.
 int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     if (stage_ != Stage::Serving) {
@@ -130,11 +119,16 @@ int32_t DKX_SESSION_SERVICE::onDisconnect(COB_THIS* ctx, Request& request) {
     };
     tell(SMI_JOURNAL_CALLS, SMI_BEGUN, 0);
 
-    // Calls that wait still may complete what was begun. What the event writes counts in any case.
-    is_half_done_ = !request.message && is_cut_off_;
-    if (is_half_done_) {
-        serveRest(ctx);
-        rollBackHalfDone(ctx);
+    // The end of the session would commit what its client had no time to complete. Calls that wait may still
+    // do so, and a script that is at work. What the event writes counts in any case, unless there is such a
+    // script.
+    if (!request.message && is_cut_off_) {
+        if (ctx->call_depth) {
+            own.ends_half_done = true;
+        } else {
+            serveRest(ctx);
+            rtdb_roll_back_all(ctx);
+        }
     }
     link->removeAllObjects();
     ob_work_for(ctx, OB_CALLER::Outside, [&] { own.releaseUnreferenced(); });

@@ -4,6 +4,7 @@
 #include "core/context/obcontext.h"
 #include "distrib/obsession.h"
 #include "groups/loading/obcollect.h"
+#include "h/rtdb.h"
 #include "host/run/fnrun.h"
 #include "host/run/fnruntime.h"
 #include "kx_log.h"
@@ -278,6 +279,8 @@ void ob_start_of_seperate_thread(COB_THIS* ctx) {
     rt_move_thread(ctx);
     const Counted queue(ctx->request_queue);
     serve_until_closed(ctx, *queue);
+    if (const OB_LOCAL_SESSION* session = ob_find_local_session(ctx); session && session->ends_half_done)
+        rtdb_roll_back_all(ctx);
 
     kx_log(ctx, OB_LOG_REQUESTS, u"Dectivating Session: obthis(%08X)\n", ctx);
     ctx->session_active = 0;
