@@ -209,33 +209,20 @@ public:
         return std::exchange(profile_, nullptr) ? Success : Failure;
     }
 
-    MailResult SendMail(WsWindow owner, const MailMessage& given, uint32_t flags) override {
-        MailMessage message = given;
-        if (const MailResult result = flags & MAIL_DIALOG ? mail_ask_message(owner, message) : Success;
-            result != Success)
-            return result;
-        if (!profile_ || !mail_is_address(profile_->self.address))
+    MailResult SendMail(WsWindow owner, const MailMessage& message, uint32_t flags) override {
+        const std::shared_ptr<Profile> held = profile_;
+        if (!held || !mail_is_address(held->self.address))
             return Failure;
         MailLetter letter;
-        if (const MailResult result = make_letter(*profile_, message, letter); result != Success)
+        if (const MailResult result = make_letter(*held, message, letter); result != Success)
             return result;
+        const MailRecipient writer = std::exchange(letter.originator, held->self);
+        if (flags & MAIL_DIALOG)
+            return send_composed(owner, held, letter);
         // Whoever answers a letter in this way would never learn that its writer got nothing.
-        const MailRecipient& writer = letter.originator;
-        if (!(writer.name + writer.address).empty() &&
-            !shr_names_equal(writer.address, profile_->self.address))
+        if (!(writer.name + writer.address).empty() && !shr_names_equal(writer.address, held->self.address))
             return Failure;
-        letter.originator = profile_->self;
-
-        MailDispatch dispatch = {profile_->server, profile_->user, password_.c_str(),
-                                 shr_to_utf8(profile_->self.address)};
-        for (MailRecipient& recipient : letter.recipients) {
-            if (profile_->addresses.resolve(recipient) != Success)
-                return UnknownRecipient;
-            dispatch.receivers.push_back(shr_to_utf8(recipient.address));
-        }
-        if (dispatch.receivers.empty() || has_line_end(letter))
-            return Failure;
-        return mail_module()->send(dispatch, mail_module()->compose(letter, MailModule::Purpose::Sending));
+        return send(std::move(letter));
     }
 
     MailResult SendDocuments(WsWindow owner, Text delimiter, Text paths, Text names) override {
@@ -292,22 +279,12 @@ public:
         return Success;
     }
 
-    // A name that can't be resolved yet is kept as it is.
     MailResult SaveMail(const MailMessage& message, std::u16string& id) override {
         if (!profile_)
             return Failure;
         MailLetter letter;
-        if (const MailResult result = make_letter(*profile_, message, letter); result != Success)
-            return result;
-        for (MailRecipient& recipient : letter.recipients) {
-            if (profile_->addresses.resolve(recipient) != Success && !recipient.address.empty())
-                return UnknownRecipient;
-        }
-        std::string name = shr_to_utf8(id);
-        const MailResult result =
-            profile_->folder.save(name, mail_module()->compose(letter, MailModule::Purpose::Draft));
-        id = shr_from_utf8(name);
-        return result;
+        const MailResult result = make_letter(*profile_, message, letter);
+        return result == Success ? save(*profile_, letter, id) : result;
     }
 
     MailResult DeleteMail(Text id) override {
@@ -335,6 +312,53 @@ public:
     }
 
 private:
+    // What the user has typed comes back to him until it is sent. When he gives up then, it becomes a draft.
+    MailResult send_composed(WsWindow owner, const std::shared_ptr<Profile>& held, MailLetter& letter) {
+        if (const MailResult result = mail_ask_message(owner, letter); result != Success)
+            return result;
+        for (;;) {
+            const MailResult result = profile_ == held ? send(letter) : Failure;
+            if (result == Success)
+                return Success;
+            const ShrText caption =
+                result == UnknownRecipient ? ShrText::UnknownRecipient : ShrText::MessageNotSent;
+            // It can't be sent any more when an event has logged off.
+            if (profile_ != held || mail_ask_message(owner, letter, caption) != Success) {
+                std::u16string id;
+                const MailResult saved = save(*held, letter, id);
+                return saved == Success ? result : saved;
+            }
+        }
+    }
+
+    MailResult send(MailLetter letter) {
+        MailDispatch dispatch = {profile_->server, profile_->user, password_.c_str(),
+                                 shr_to_utf8(profile_->self.address)};
+        for (MailRecipient& recipient : letter.recipients) {
+            if (profile_->addresses.resolve(recipient) != Success)
+                return UnknownRecipient;
+            dispatch.receivers.push_back(shr_to_utf8(recipient.address));
+        }
+        if (dispatch.receivers.empty() || has_line_end(letter))
+            return Failure;
+        return mail_module()->send(dispatch, mail_module()->compose(letter, MailModule::Purpose::Sending));
+    }
+
+    // A name that can't be resolved yet is kept as it is.
+    static MailResult save(Profile& profile, MailLetter letter, std::u16string& id) {
+        for (MailRecipient& recipient : letter.recipients) {
+            if (profile.addresses.resolve(recipient) != Success && !recipient.address.empty())
+                return UnknownRecipient;
+        }
+        if (has_line_end(letter))
+            return Failure;
+        std::string name = shr_to_utf8(id);
+        const MailResult result =
+            profile.folder.save(name, mail_module()->compose(letter, MailModule::Purpose::Draft));
+        id = shr_from_utf8(name);
+        return result;
+    }
+
     std::optional<MailEntry> find(Text id) {
         return profile_ ? profile_->folder.find(shr_to_utf8(id)) : std::nullopt;
     }

@@ -182,7 +182,7 @@ MailResult MailAddressBook::show_details(WsWindow owner, MailRecipient recipient
     return change(recipient.name, name, address) ? MailResult::Success : MailResult::Failure;
 }
 
-MailResult mail_ask_message(WsWindow owner, MailMessage& message) {
+MailResult mail_ask_message(WsWindow owner, MailMessage& message, ShrText title) {
     std::vector<WsFormField> fields;
     for (const auto& [role, caption] : ROLES)
         fields.push_back({WsFormField::Text, shr_text(caption), labels_of(message.recipients, role, u"; ")});
@@ -194,14 +194,18 @@ MailResult mail_ask_message(WsWindow owner, MailMessage& message) {
                  std::u16string(file.name.empty() ? shr_file_name_of(file.path) : file.name);
     if (!names.empty())
         fields.push_back({WsFormField::ReadOnly, shr_text(ShrText::Attached), names});
-    if (const WsChoice choice = ws_ask_form(owner, shr_text(ShrText::NewMessage), fields);
-        choice != WsChoice::Chosen)
+    if (const WsChoice choice = ws_ask_form(owner, shr_text(title), fields); choice != WsChoice::Chosen)
         return mail_result_of(choice);
 
     auto field = fields.begin();
     message.recipients.clear();
     for (const auto& [role, caption] : ROLES)
         add_labelled(message.recipients, role, (field++)->value, u';');
+    // A draft takes what isn't an address as a name.
+    for (MailRecipient& recipient : message.recipients) {
+        if (!mail_is_address(recipient.address))
+            recipient = {recipient.role, label_of(recipient)};
+    }
     message.subject = (field++)->value;
     message.text = field->value;
     return MailResult::Success;

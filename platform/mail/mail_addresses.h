@@ -2,6 +2,7 @@
 #pragma once
 
 #include "mail/mail.h"
+#include "shr/text/shr_texts.h"
 #include "ws/dialogs/ws_choosers.h"
 
 MailResult mail_result_of(WsChoice choice);
@@ -31,4 +32,4 @@ private:
 };
 
 // The user edits the recipients, the subject and the text.
-MailResult mail_ask_message(WsWindow owner, MailMessage& message);
+MailResult mail_ask_message(WsWindow owner, MailMessage& message, ShrText title = ShrText::NewMessage);

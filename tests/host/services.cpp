@@ -18,6 +18,24 @@ using namespace std::literals;
 
 namespace {
 
+struct PackedText {
+    std::string packing, body;
+    const char* outcome = "1: 97 97 97";
+};
+const std::string ZIPPED = "\x1F\x8B\b\0\0\0\0\0\x02\xFF\x4B\x4C\x4C\x04\0\x2D\x73\x07\xF0\x03\0\0\0"s;
+const PackedText PACKED_TEXTS[] = {{"gzip", ZIPPED},
+                                   {"aws-chunked, X-GZIP", ZIPPED},
+                                   {"deflate", "\x78\x9C\x4B\x4C\x4C\x04\0\x02\x49\x01\x24"s},
+                                   {"deflate", "\x4B\x4C\x4C\x04\0"s},
+                                   {"br", "\x0F\x01\x80\x61\x61\x61\x03"},
+                                   {"UTF-8", "aaa"},
+                                   {"gzip", "aaa"},
+                                   {"gzip", ZIPPED + ZIPPED.substr(0, 2), "-1"},
+                                   {"gzip", ZIPPED + "\0\0"s},
+                                   {"gzip", ZIPPED.substr(0, ZIPPED.size() - 9), "-1"},
+                                   {"br", "\x0F\x01\x80\x61", "-1"},
+                                   {"gzip", "", "-1"}};
+
 // It answers one request on each connection, by its path.
 class WebServer {
 public:
@@ -61,6 +79,10 @@ private:
             return "HTTP/1.0 200 OK\r\nSet-Cookie: session=7; Path=/\r\n\r\na";
         if (asks("/cut"))
             return "HTTP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nhalf";
+        if (const size_t place = request.find("/packed"); place != request.npos) {
+            const PackedText& text = PACKED_TEXTS[std::stoul(request.substr(place + strlen("/packed")))];
+            return "HTTP/1.0 200 OK\r\nContent-Encoding: " + text.packing + "\r\n\r\n" + text.body;
+        }
         return "HTTP/1.0 200 OK\r\n\r\n" + (asks("/a%20b") ? "a\0\0b\0"s : "");
     }
 
@@ -178,6 +200,18 @@ TEST_F(Services, PostToThePortOfTheArgumentOrOfTheUrl) {
     EXPECT_EQ(outcome(2), "1: 97 0 0 98 0");
     server.reset();
     EXPECT_EQ(outcome(0), "-6");
+}
+
+TEST_F(Services, UnpackWhatAServerHasPacked) {
+    WebServer server;
+    std::vector<std::string> calls;
+    for (size_t index = 0; index < std::size(PACKED_TEXTS); ++index)
+        calls.push_back("GetURL(" + server.url(("/packed" + std::to_string(index)).c_str()) + ", got)");
+    calls.push_back("PostURL(" + server.url("/packed0") + ", Blob('rates'), '', got)");
+    compile_calls(calls);
+    for (size_t index = 0; index < std::size(PACKED_TEXTS); ++index)
+        EXPECT_EQ(outcome(index), PACKED_TEXTS[index].outcome) << index;
+    EXPECT_EQ(outcome(std::size(PACKED_TEXTS)), PACKED_TEXTS[0].outcome);
 }
 
 TEST_F(Services, StayLoggedInAtAServer) {

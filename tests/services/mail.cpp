@@ -222,6 +222,27 @@ TEST_F(Mail, IsComposedInADialogForAModule) {
               "attachment; filename=page.txt");
 }
 
+// The file is gone when the user gives up.
+TEST_F(Mail, ThatIsComposedAndRefusedCanBeSentLater) {
+    const RunningSession session;
+    write("page.txt", "text");
+    WsDialogDoor door;
+    const std::vector<std::u16string> letter = {u"ann", u"", u"bob@example.org", u"Look", u"17 chairs"};
+    door.answer_next({IDOK, {u"Default", u"wrong"}});
+    door.answer_next({IDOK, letter});
+    door.answer_next({IDCANCEL});
+    EXPECT_EQ(FN_MailWithAttachment(session.ctx, 0, u".\\page.txt"), uint32_t(MailResult::LoginFailure));
+    EXPECT_EQ(door.requests().back().text, u"ann||bob@example.org|Look|17 chairs|page.txt");
+    std::filesystem::remove("page.txt");
+    EXPECT_EQ(outcome_of(R"(office.MailGetMessages()
+        office.MailReadMessage(office.messageid[1], got, mailentiremessage!, false)
+        say(office.MailSend(got) = mailreturnsuccess!))"),
+              "true");
+    EXPECT_EQ(Command("grep -hE '^(X-Rcpt|Subject|Content-Disp)' box/new/*").rest(),
+              "Subject: Look|X-RcptTo: ann@example.org, bob@example.org|Content-Disposition: attachment; "
+              "filename=page.txt");
+}
+
 class MailDialogs : public WindowTest {
 protected:
     void save_dialog(const std::string& name) const {

@@ -198,7 +198,8 @@ void OdbcStatement::bind_for_call(std::span<const DBI_PARAM> parameters, bool fi
         handle_.check(api_.SQLFreeStmt(handle_, SQL_RESET_PARAMS));
         bound_.assign(parameters.size(), {});
     }
-    for (size_t i = 0; i < parameters.size(); ++i) {
+    // PostgreSQL's driver makes its list anew for each value beyond its end, so the last one comes first.
+    for (size_t i = parameters.size(); i-- > 0;) {
         Bound& bound = bound_[i];
         const SQLSMALLINT prepared_type = bound.sql_type;
         const bool was_real = bound.is_real;

@@ -2,8 +2,10 @@
 
 #include "os/os_library.h"
 
+#include <brotli/decode.h>
 #include <curl/curl.h>
 #include <strings.h>
+#include <zlib.h>
 
 #include <memory>
 #include <optional>
@@ -16,28 +18,38 @@ namespace {
 
 // clang-format off
 #define CLIENT_FUNCTIONS(X) \
-    X(curl_easy_cleanup) X(curl_easy_getinfo) X(curl_easy_init) X(curl_easy_perform) X(curl_easy_setopt) \
-    X(curl_free) X(curl_global_init) X(curl_share_cleanup) X(curl_share_init) X(curl_share_setopt) X(curl_url) \
-    X(curl_url_cleanup) X(curl_url_get) X(curl_url_set)
+    X(curl_easy_cleanup) X(curl_easy_getinfo) X(curl_easy_header) X(curl_easy_init) X(curl_easy_perform) \
+    X(curl_easy_setopt) X(curl_free) X(curl_global_init) X(curl_share_cleanup) X(curl_share_init) \
+    X(curl_share_setopt) X(curl_url) X(curl_url_cleanup) X(curl_url_get) X(curl_url_set)
+#define ZLIB_FUNCTIONS(X) X(inflate) X(inflateEnd) X(inflateInit2_) X(inflateReset)
+#define BROTLI_FUNCTIONS(X) \
+    X(BrotliDecoderCreateInstance) X(BrotliDecoderDecompressStream) X(BrotliDecoderDestroyInstance)
 // clang-format on
 
 struct Client {
 #define MEMBER(name) decltype(&::name) name = nullptr;
-    CLIENT_FUNCTIONS(MEMBER)
+    CLIENT_FUNCTIONS(MEMBER) ZLIB_FUNCTIONS(MEMBER) BROTLI_FUNCTIONS(MEMBER)
 #undef MEMBER
 };
 
 std::optional<Client> load_client() {
-    OsModule* module = os_library_load(u"libcurl.so.4", "HTTP");
-    if (!module)
-        return std::nullopt;
     Client client;
+    std::optional<Client> otherwise;
 #define FIND(name)                                                                                           \
-    if (!(client.name = reinterpret_cast<decltype(client.name)>(os_module_symbol(module, #name))))           \
-        return std::nullopt;
+    if (!module ||                                                                                           \
+        !(client.name = reinterpret_cast<decltype(client.name)>(os_module_symbol(module, #name))))           \
+        return otherwise;
+    OsModule* module = os_library_load(u"libcurl.so.4", "HTTP");
     CLIENT_FUNCTIONS(FIND)
+    module = os_library_load(u"libz.so.1", "HTTP");
+    ZLIB_FUNCTIONS(FIND)
+    if (client.curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK)
+        return std::nullopt;
+    otherwise = client; // Few answers need the last library, and some systems do without it.
+    module = os_module_load(u"libbrotlidec.so.1");
+    BROTLI_FUNCTIONS(FIND)
 #undef FIND
-    return client.curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK ? std::optional(client) : std::nullopt;
+    return client;
 }
 
 const std::optional<Client>& client() {
@@ -74,6 +86,87 @@ private:
 
     const std::unique_ptr<CURLU, void (*)(CURLU*)> parts_{client()->curl_url(), client()->curl_url_cleanup};
 };
+
+// --- Packed answers ----------------------------------------------------------------------------------------
+//
+// Servers that keep their files packed send them so, unasked. The client could unpack them itself, but would
+// take a cut one for whole, and refuse a plain text whose server says "Content-Encoding: UTF-8".
+
+constexpr size_t LARGEST_BODY = INT32_MAX;
+constexpr size_t UNPACKED_AT_ONCE = 65536;
+constexpr std::string_view GZIP_MARK = "\x1F\x8B";
+
+bool unzip(std::string& body, int form) {
+    z_stream stream = {};
+    stream.next_in = reinterpret_cast<Bytef*>(body.data());
+    stream.avail_in = body.size();
+    if (client()->inflateInit2_(&stream, form, ZLIB_VERSION, sizeof stream) != Z_OK)
+        return false;
+    const std::unique_ptr<z_stream, int (*)(z_stream*)> owned(&stream, client()->inflateEnd);
+    std::string text;
+    int outcome = Z_OK;
+    while (outcome == Z_OK && text.size() <= LARGEST_BODY) {
+        Bytef piece[UNPACKED_AT_ONCE];
+        stream.next_out = piece;
+        stream.avail_out = sizeof piece;
+        outcome = client()->inflate(&stream, Z_NO_FLUSH);
+        text.append(piece, stream.next_out);
+        // Another part can follow. Anything else there is padding.
+        if (outcome == Z_STREAM_END && body.substr(body.size() - stream.avail_in, 2) == GZIP_MARK)
+            outcome = client()->inflateReset(&stream);
+    }
+    const bool is_whole = outcome == Z_STREAM_END && text.size() <= LARGEST_BODY;
+    if (is_whole)
+        body = std::move(text);
+    return is_whole;
+}
+
+bool unpack_brotli(std::string& body) {
+    if (!client()->BrotliDecoderCreateInstance)
+        return false;
+    const std::unique_ptr<BrotliDecoderState, void (*)(BrotliDecoderState*)> decoder(
+        client()->BrotliDecoderCreateInstance(nullptr, nullptr, nullptr),
+        client()->BrotliDecoderDestroyInstance);
+    auto* next = reinterpret_cast<const uint8_t*>(body.data());
+    size_t left = body.size();
+    std::string text;
+    auto outcome = decoder ? BROTLI_DECODER_RESULT_NEEDS_MORE_OUTPUT : BROTLI_DECODER_RESULT_ERROR;
+    while (outcome == BROTLI_DECODER_RESULT_NEEDS_MORE_OUTPUT && text.size() <= LARGEST_BODY) {
+        uint8_t piece[UNPACKED_AT_ONCE];
+        uint8_t* end = piece;
+        size_t room = sizeof piece;
+        outcome = client()->BrotliDecoderDecompressStream(decoder.get(), &left, &next, &room, &end, nullptr);
+        text.append(piece, end);
+    }
+    const bool is_whole = outcome == BROTLI_DECODER_RESULT_SUCCESS && text.size() <= LARGEST_BODY;
+    if (is_whole)
+        body = std::move(text);
+    return is_whole;
+}
+
+// The packing that was put on last is named last. One that is unknown stays.
+bool unpack_body(std::string& body, std::string_view packings) try {
+    while (!packings.empty() && !body.empty()) {
+        const size_t start = packings.find_last_of(" ,") + 1;
+        const std::string name(packings.substr(start));
+        packings = packings.substr(0, std::max<size_t>(start, 1) - 1);
+        const auto is = [&](const char* known) {
+            return strcasecmp(name.c_str(), known) == 0;
+        };
+        constexpr int GZIP = MAX_WBITS + 16, ZLIB = MAX_WBITS, BARE = -MAX_WBITS;
+        // Some servers name it for a text that they haven't packed.
+        if ((is("gzip") || is("x-gzip")) && body.starts_with(GZIP_MARK) && !unzip(body, GZIP))
+            return false;
+        // Some leave out its header.
+        if (is("deflate") && !unzip(body, ZLIB) && !unzip(body, BARE))
+            return false;
+        if (is("br") && !unpack_brotli(body))
+            return false;
+    }
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
+}
 
 // --- One exchange ------------------------------------------------------------------------------------------
 
@@ -124,7 +217,7 @@ public:
         set(CURLOPT_HTTPHEADER, chain.empty() ? nullptr : chain.data());
         if (!prepared_)
             return {ShrHttpError::NoSession};
-        if (client()->curl_easy_perform(handle_.get()) == CURLE_OK)
+        if (client()->curl_easy_perform(handle_.get()) == CURLE_OK && unpack_body(body_, packings()))
             return {ShrHttpError::None, std::move(body_)};
         long status = 0;
         client()->curl_easy_getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &status);
@@ -132,9 +225,15 @@ public:
     }
 
 private:
+    std::string packings() const {
+        constexpr int LAST_REQUEST = -1;
+        curl_header* header = nullptr;
+        client()->curl_easy_header(handle_.get(), "Content-Encoding", 0, CURLH_HEADER, LAST_REQUEST, &header);
+        return header ? header->value : "";
+    }
+
     // Taking less than is offered ends the exchange.
     static size_t take(char* bytes, size_t, size_t count, void* target) noexcept try {
-        constexpr size_t LARGEST_BODY = INT32_MAX;
         auto& body = *static_cast<std::string*>(target);
         if (count > LARGEST_BODY - body.size())
             return 0;

@@ -2,7 +2,7 @@
 //
 // It speaks http and https and nothing else, also after a redirect. Certificates are checked, the proxy is
 // the one that the environment names, and a peer that falls silent ends the exchange after a minute. The body
-// of any status is an answer.
+// of any status is an answer, and comes unpacked.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ enum class ShrHttpError {
     WrongScheme,
     NoSession,  // The library couldn't prepare an exchange.
     NoAnswer,   // The request reached nobody, or nobody has answered.
-    Incomplete, // The answer broke off, was too large, or led to a place that is refused.
+    Incomplete, // The answer broke off, was damaged or too large, or led to a place that is refused.
 };
 
 struct ShrHttpAnswer {
