@@ -136,6 +136,48 @@ TEST_F(RichText, ShowsPhotographsAsAllReadersOfTheDocumentDo) {
     EXPECT_EQ(rtf().find(u"457869660000"), std::u16string::npos); // the mark of the camera's notes
 }
 
+TEST_F(RichText, HoldsAnyNumberOfLargePhotographs) {
+    const WorkingFolder folder;
+    std::ofstream("photo.jpg") << large_jpeg_file(8000, 6000);
+    for (int count = 0; count < 4; count++)
+        EXPECT_EQ(rtc->InsertPicture(edit, u"photo.jpg", 0), RTC_DONE);
+    for (const RtcFormat format : {RtcFormat::Rtf, RtcFormat::Html}) {
+        EXPECT_EQ(rtc->SaveDocument(edit, u"a", format), RTC_DONE);
+        rtc->ClearAll(edit);
+        EXPECT_EQ(rtc->InsertDocument(edit, u"a", true, format), RTC_DONE);
+        EXPECT_EQ(text(), u"\uFFFC\uFFFC\uFFFC\uFFFC");
+    }
+    rtc->Cut(edit);
+    rtc->Paste(edit);
+    EXPECT_EQ(text(), u"\uFFFC\uFFFC\uFFFC\uFFFC");
+}
+
+// A painting of the screen makes only so many pixels, and leaves frames for the next one.
+TEST_F(RichText, PaintsLargePhotographsStepByStep) {
+    const auto write = [&](uint16_t height) { // four photographs, 20 pixels wide
+        std::u16string text = u"{\\rtf1";
+        for (int count = 0; count < 4; count++) {
+            text += u"{\\pict\\jpegblip\\picwgoal300\\pichgoal300 ";
+            for (const uint8_t byte : large_jpeg_file(8000, height))
+                text.append({u"0123456789abcdef"[byte >> 4], u"0123456789abcdef"[byte & 15]});
+            text += u'}';
+        }
+        rtc->ClearAll(edit);
+        rtc->PasteRTF(edit, (text + u'}').c_str(), RtcBand::Detail, true);
+    };
+    const auto shown_in = [](const WsSurface& surface) {
+        return std::ranges::count_if(std::array{15, 35, 55, 75}, [&](int32_t x) {
+            return surface.color_at({x, 15}) == ws_rgb(128, 128, 128);
+        });
+    };
+    write(6000);
+    EXPECT_EQ(shown_in(shown(edit)), 2);
+    wait(10);
+    EXPECT_EQ(shown_in(shown(edit)), 4);
+    write(6001);
+    EXPECT_EQ(shown_in(printed(edit)), 4);
+}
+
 // At 96 pixels to the inch, half an inch lies above `a`, nothing between `a` and `b`, and an inch before `c`.
 TEST_F(RichText, KeepsTheSpaceRoundParagraphs) {
     const WorkingFolder folder;

@@ -1,6 +1,7 @@
 // The smallest photographs.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 constexpr char CAMERA_LAY = 1;
@@ -16,4 +17,13 @@ inline std::string jpeg_file(char width = 1, char orientation = 0) {
     return "\xFF\xD8"s + (orientation ? notes : "") + "\xFF\xDB\0\x43\0"s + std::string(64, '\1') +
            "\xFF\xC0\0\x0B\x08\0\1\0"s + width + "\1\1\x11\0"s + "\xFF\xC4\0\x14\0"s + one_code +
            "\xFF\xC4\0\x14\x10"s + one_code + "\xFF\xDA\0\x08\1\1\0\0\x3F\0\x3F\xFF\xD9"s;
+}
+
+// One that claims so many pixels. The decoder makes grey ones for all that are missing.
+inline std::string large_jpeg_file(uint16_t width, uint16_t height) {
+    constexpr size_t SIZE = 5; // in its block: the height, and then the width
+    const char size[] = {static_cast<char>(height >> 8), static_cast<char>(height),
+                         static_cast<char>(width >> 8), static_cast<char>(width)};
+    std::string file = jpeg_file();
+    return file.replace(file.find("\xFF\xC0") + SIZE, std::size(size), size, std::size(size));
 }

@@ -76,6 +76,9 @@ TEST(Pictures, LoadOnlyWhenWhole) {
         ASSERT_TRUE(picture) << name;
         EXPECT_EQ(picture->image().color_at({}), color) << name;
         EXPECT_FALSE(picture->has_transparency()) << name;
+        if (const auto outline = ws_picture_outline(ws_bytes_of(bytes))) {
+            EXPECT_EQ(outline->size, picture->own_size()) << name;
+        }
         for (size_t length = 0; length < bytes.size(); length++) {
             const std::string cut = bytes.substr(0, length);
             const bool is_whole = cut == unended_gif_file(1) || cut == unended_gif_file(2);
@@ -132,6 +135,27 @@ TEST(Pictures, OfOtherKindsOrHugeSizesAreRefused) {
     EXPECT_FALSE(load("<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"));
     EXPECT_FALSE(load(bitmap_file(bitmap_header(30000, 30000, 8, 1, 1) + words({0}), "\0\1"s)));
     EXPECT_FALSE(load(bitmap_file(bitmap_header(1, 0x80000000, 24), words({0}))));
+}
+
+TEST(Pictures, TellTheirSizeBeforeTheyHavePixels) {
+    const auto size_of = [](const std::string& bytes) {
+        const auto outline = ws_picture_outline(ws_bytes_of(bytes));
+        return outline ? outline->size : WsSize{};
+    };
+    const std::string rows = words({0});
+    EXPECT_EQ(size_of(large_jpeg_file(60000, 50000)), (WsSize{60000, 50000}));
+    EXPECT_EQ(size_of(unended_gif_file(2)), (WsSize{1, 1}));
+    EXPECT_EQ(size_of(bitmap_file(bitmap_header(8000, 8000, 8, 1, 1) + rows, "\0\1"s)), (WsSize{8000, 8000}));
+    EXPECT_EQ(size_of(bitmap_file(bitmap_header(1, 2, 24), rows)), WsSize()); // A row is missing.
+}
+
+TEST(Pictures, MayBeLargerThanASurfaceWhereTheyAreShownSmall) {
+    const std::string photograph = large_jpeg_file(12000, 9000);
+    EXPECT_FALSE(load(photograph));
+    const auto picture = WsPicture::from_bytes(ws_bytes_of(photograph), {1000, 700});
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->image().size(), (WsSize{1500, 1125}));
+    EXPECT_FALSE(WsPicture::from_bytes(ws_bytes_of(large_jpeg_file(60000, 50000)), {1000, 700}));
 }
 
 } // namespace

@@ -147,6 +147,9 @@ private:
 
     // rtc_documents.cpp
     Document document() const;
+    std::optional<std::string> readable_file(RtcFormat format) const;
+    void begin_paper();
+    void end_paper();
     std::optional<std::string> pdf();
     bool print(const RichTextPrintRequest& request);
     bool print_page(ShrPrintJob job, size_t page);
@@ -167,6 +170,7 @@ private:
     void refresh();
     void forget_pages();
     void paint(WsPainter& painter) override;
+    void on_timer(uint32_t id) override;
     void paint_text(const WsPainter& painter);
     void paint_preview(const WsPainter& painter);
 

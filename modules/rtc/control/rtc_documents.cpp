@@ -15,27 +15,32 @@ namespace rtc {
 
 namespace {
 
-constexpr size_t LARGEST_FILE = 256 << 20;
+constexpr int64_t LARGEST_FILE = 1 << 30; // that is read, and so also written
 
 std::optional<std::string> file_content(std::u16string_view name) {
     ShrOpened opened = shr_open_file(name, SHR_OPEN_READ | SHR_DENY_NONE);
     std::string bytes;
-    if (!opened || !opened.file.read(bytes, LARGEST_FILE + 1) || bytes.size() > LARGEST_FILE)
+    if (!opened || opened.file.size() > LARGEST_FILE || !opened.file.read(bytes, LARGEST_FILE + 1) ||
+        std::ssize(bytes) > LARGEST_FILE)
         return std::nullopt;
     return bytes;
 }
 
 // A page gets what lies in its folder or below. Whatever leads elsewhere isn't there for it.
-FileSource files_beside(std::u16string_view page) {
+PageFiles files_beside(std::u16string_view page) {
     std::error_code unknown;
     const std::string folder =
         fs::canonical(fs::path(shr_open_file(page, SHR_OPEN_EXISTS).path).parent_path(), unknown) / "";
-    return [folder](const std::string& name) {
+    const auto find = [folder](const std::string& name) {
         std::error_code missing;
         const std::string path = fs::canonical(os_native_path(folder + name), missing);
         const bool is_allowed = !folder.empty() && path.starts_with(folder);
-        return is_allowed ? file_content(shr_from_utf8(path)).value_or("") : "";
+        return is_allowed ? path : "";
     };
+    const auto read = [](const std::string& path) {
+        return path.empty() ? "" : file_content(shr_from_utf8(path)).value_or("");
+    };
+    return {find, read};
 }
 
 // The pages that a text like "1,3-5,8-" names, counted from 0; none when it can't be understood.
@@ -96,6 +101,20 @@ bool Control::insert_document(std::u16string_view file, bool clears, RtcFormat f
     return true;
 }
 
+// Only what can be read again. Where its pictures alone are too large, not all of it is written first.
+std::optional<std::string> Control::readable_file(RtcFormat format) const {
+    const Document whole = document();
+    int64_t size = 0;
+    for (const Picture* picture : whole.pictures())
+        size += std::ssize(*picture->file);
+    const bool holds_pictures =
+        format == RtcFormat::Rtf || format == RtcFormat::Doc || format == RtcFormat::Html;
+    if (holds_pictures && size > LARGEST_FILE)
+        return std::nullopt;
+    std::optional<std::string> bytes = write_document(whole, format);
+    return bytes && std::ssize(*bytes) <= LARGEST_FILE ? std::move(bytes) : std::nullopt;
+}
+
 bool Control::save_document(const std::u16string& file, RtcFormat format) {
     const ShrOpened target = shr_open_file(file, SHR_OPEN_RESOLVE);
     if (!target)
@@ -103,21 +122,20 @@ bool Control::save_document(const std::u16string& file, RtcFormat format) {
     const bool exists = OsFile().open(target.path, OS_READ) != OsError::NoFile;
     if (exists && report(RtcEvent::FileExists, {ws_address(file.c_str())}) != 0)
         return false;
-    const std::optional<std::string> bytes =
-        format == RtcFormat::Pdf ? pdf() : write_document(document(), format);
+    const std::optional<std::string> bytes = format == RtcFormat::Pdf ? pdf() : readable_file(format);
     if (!bytes || os_save_file(target.path, *bytes) != OsError::None)
         return false;
     options.modified &= format == RtcFormat::Pdf;
     return true;
 }
 
-// One that is larger than a page's text is made to fit.
+// One that is larger than a page's text is made to fit. Here it shows at once whether it has pixels.
 bool Control::insert_picture(std::u16string_view file) {
     return insert_picture_bytes(shr_picture_bytes(file, {}).value_or(""));
 }
 
 bool Control::insert_picture_bytes(std::string bytes) {
-    std::optional<Picture> picture = Picture::from_bytes(std::move(bytes));
+    std::optional<Picture> picture = Picture::from_bytes(PictureConverter().converted(std::move(bytes)));
     if (!picture)
         return false;
     const WsSize room = paper_.text_size();
@@ -125,18 +143,34 @@ bool Control::insert_picture_bytes(std::string bytes) {
         picture->fit({.width = room.width});
     if (picture->size.height > room.height)
         picture->fit({.height = room.height});
-    return insert(std::move(*picture));
+    return screen_.pictures.of(*picture, screen_.size_of(*picture)) && insert(std::move(*picture));
 }
 
 // --- Printing ----------------------------------------------------------------------------------------------
 
+// Paper gets all pixels of the pictures, unless these have very many.
+void Control::begin_paper() {
+    const Document whole = document();
+    int64_t count = 0;
+    for (const Picture* picture : whole.pictures())
+        count += std::min(picture->outline.pixel_count(), MOST_PIXELS);
+    printer_.shows_all_pixels = count <= MOST_PIXELS;
+}
+
+void Control::end_paper() {
+    printer_.shows_all_pixels = false;
+    printer_.pictures = {};
+}
+
 std::optional<std::string> Control::pdf() {
     const ShrPrintJob job =
         shr_print_open({.document = options.document_name, .printer = SHR_PDF_PRINTER, .paper = paper_.size});
+    begin_paper();
     for (size_t page = 0; page < pages().count(); page++) {
         pages().paint(shr_print_dc(job, PAPER_DENSITY), page);
         shr_print_page(job);
     }
+    end_paper();
     return shr_print_take_pdf(job);
 }
 
@@ -165,6 +199,7 @@ bool Control::print(const RichTextPrintRequest& request) {
                                             .copies = request.collate ? request.copies : 1,
                                             .asks = request.print_dialog,
                                             .owner = ws_top_level(window())});
+    begin_paper();
     bool is_sound = job;
     printed_paper_ = paper_;
     for (size_t done = 0; is_sound; done++) { // Their number can change with what the scripts do.
@@ -174,6 +209,7 @@ bool Control::print(const RichTextPrintRequest& request) {
         for (int32_t copy = 0; is_sound && copy < (request.collate ? 1 : request.copies); copy++)
             is_sound = print_page(job, wanted[done]);
     }
+    end_paper();
     if (alive()) {
         begun_pages_ = {{}};
         printed_paper_.reset();

@@ -11,6 +11,8 @@ constexpr int32_t PADDING = 4;
 constexpr int32_t NARROWEST_COLUMN = 20;
 constexpr int32_t PAGE_GAP = 10;
 constexpr int32_t SELECTION_PERCENT = 30;
+constexpr uint32_t PICTURE_TIMER = WS_FIRST_CONTROL_TIMER + 1; // the text editor has the first
+constexpr uint32_t PICTURE_MS = 10;
 constexpr WsColor PAPER_COLOR = ws_rgb(255, 255, 255);
 
 WsSize fitted(WsSize size, WsSize room) {
@@ -120,6 +122,7 @@ bool Control::show_preview(bool wanted) {
         return true;
     const size_t page = wanted ? current_page() : 0;
     preview_ = wanted;
+    printer_.pictures = {};
     forget_pages();
     refresh();
     scroll_to({0, static_cast<int32_t>(page) * extent().unit.height});
@@ -255,12 +258,31 @@ void Control::paint(WsPainter& painter) {
     const auto paint_content = [&](const WsPainter& target) {
         preview_ ? paint_preview(target) : paint_text(target);
     };
-    if (options.transparency <= 0)
-        return paint_content(painter);
-    const WsOffscreen front(client_rect().size(), painter.dc());
-    paint_content(WsPainter(front.dc()));
-    FN_PaintBackdrop(window(), painter.dc());
-    ws_blend_bits(painter.dc(), client_rect(), front.dc(), client_rect(), FN_Opacity(options.transparency));
+    const bool is_on_screen = ws_dc_window(painter.dc()) != 0; // Else somebody prints the control.
+    PicturePixels& pictures = (preview_ ? printer_ : screen_).pictures;
+    if (is_on_screen)
+        pictures.begin_painting();
+    if (options.transparency <= 0) {
+        paint_content(painter);
+    } else {
+        const WsOffscreen front(client_rect().size(), painter.dc());
+        paint_content(WsPainter(front.dc()));
+        FN_PaintBackdrop(window(), painter.dc());
+        ws_blend_bits(painter.dc(), client_rect(), front.dc(), client_rect(),
+                      FN_Opacity(options.transparency));
+    }
+    if (is_on_screen && pictures.end_painting()) {
+        previewed_.reset();
+        ws_timer_set(window(), PICTURE_TIMER, PICTURE_MS);
+    }
+}
+
+// The user sees what there is, and can go on, before more pictures are made.
+void Control::on_timer(uint32_t id) {
+    if (id != PICTURE_TIMER)
+        return WsTextEditor::on_timer(id);
+    ws_timer_kill(window(), PICTURE_TIMER);
+    invalidate();
 }
 
 } // namespace rtc

@@ -2,21 +2,6 @@
 
 namespace rtc {
 
-namespace {
-
-// The readers of documents disagree on whether to turn a photograph as its camera says, which would change
-// its shape. So a document's own copy doesn't say it.
-void forget_orientation(std::string& jpeg) {
-    constexpr std::string_view NOTES("Exif\0\0", 6);
-    constexpr size_t SEGMENT_HEAD = 4; // a marker and the length
-    const size_t notes = jpeg.find(NOTES);
-    if (notes != std::string::npos && notes >= SEGMENT_HEAD &&
-        jpeg.compare(notes - SEGMENT_HEAD, 2, "\xFF\xE1") == 0)
-        jpeg[notes] = ' ';
-}
-
-} // namespace
-
 void Style::set_size(int32_t wanted) {
     constexpr int32_t SMALLEST = 2, LARGEST = 1000;
     half_points = std::clamp(wanted, SMALLEST, LARGEST);
@@ -26,38 +11,6 @@ void Style::set(Effect effect, bool is_on) {
     if (is_on && effect & (SUBSCRIPT | SUPERSCRIPT))
         effects &= ~(SUBSCRIPT | SUPERSCRIPT);
     effects = is_on ? effects | effect : effects & ~effect;
-}
-
-std::optional<Picture> Picture::from_bytes(std::string bytes) {
-    if (bytes.starts_with("\xFF\xD8"))
-        forget_orientation(bytes);
-    const std::optional<WsPicture> image = WsPicture::from_bytes(ws_bytes_of(bytes));
-    if (!image)
-        return std::nullopt;
-    const WsSize pixels = image->own_size();
-    const int32_t density =
-        std::max(WS_DENSITY_DOWN, std::max(pixels.width, pixels.height) * INCH / FARTHEST + 1);
-    Picture picture = {std::move(bytes),
-                       *image,
-                       {rescale(pixels.width, density, INCH), rescale(pixels.height, density, INCH)}};
-    if (!picture.is_jpeg() && !picture.file.starts_with("\x89PNG"))
-        picture.file = ws_encode_png(image->image());
-    return picture;
-}
-
-int64_t Picture::pixel_count() const {
-    const WsSize pixels = image.own_size();
-    return int64_t{pixels.width} * pixels.height * static_cast<int64_t>(image.frame_count());
-}
-
-void Picture::fit(WsSize wanted) {
-    if (wanted.width <= 0 && wanted.height <= 0)
-        return;
-    const int32_t width =
-        wanted.width > 0 ? wanted.width : rescale(size.width, std::max(size.height, 1), wanted.height);
-    const int32_t height =
-        wanted.height > 0 ? wanted.height : rescale(size.height, std::max(size.width, 1), wanted.width);
-    size = {std::clamp(width, 1, FARTHEST), std::clamp(height, 1, FARTHEST)};
 }
 
 std::u16string_view Run::shown() const {
@@ -191,6 +144,19 @@ std::u16string plain_text(const Passage& passage) {
 }
 
 // --- Documents ---------------------------------------------------------------------------------------------
+
+std::vector<const Picture*> Document::pictures() const {
+    std::vector<const Picture*> pictures;
+    for (const Passage& band : bands) {
+        for (const Paragraph& paragraph : band) {
+            for (const Run& run : paragraph.runs) {
+                if (run.picture())
+                    pictures.push_back(run.picture());
+            }
+        }
+    }
+    return pictures;
+}
 
 WsSize Paper::text_size() const {
     constexpr int32_t LEAST = INCH / 5;

@@ -2,9 +2,9 @@
 // inch.
 #pragma once
 
+#include "rtc/document/rtc_pictures.h"
 #include "rtc/rtc.h"
 #include "ws/draw/ws_font.h"
-#include "ws/draw/ws_picture.h"
 #include "ws/ws_screen.h"
 
 #include <variant>
@@ -56,17 +56,6 @@ struct Field {
 struct PageNumber {
     bool is_last = false;
     std::u16string text = u"1";
-};
-
-struct Picture {
-    static std::optional<Picture> from_bytes(std::string bytes);
-    bool is_jpeg() const { return file.starts_with("\xFF\xD8"); }
-    int64_t pixel_count() const; // of all its frames
-    void fit(WsSize wanted);     // What is 0 follows from the other, or stays.
-
-    std::string file; // JPEG or PNG
-    WsPicture image;
-    WsSize size;
 };
 
 // It stands in the text as one character.
@@ -160,6 +149,8 @@ struct ByBand : std::array<T, std::size(BANDS)> {
 struct Document {
     explicit Document(Passage detail, const Style& style = {})
         : bands{{std::move(detail), passage_of({}, style), passage_of({}, style)}} {}
+
+    std::vector<const Picture*> pictures() const; // They live as long as the bands have them.
 
     ByBand<Passage> bands;
     std::optional<Paper> paper;

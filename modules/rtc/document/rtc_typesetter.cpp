@@ -109,8 +109,8 @@ void Typesetter::measure_run(const Run& run, const WsTextLayout& whole, bool is_
     const Font& used = font(run.style);
     Setting::Cell cell = {{0, true, true}, used.metrics.ascent + used.rise, used.metrics.descent - used.rise};
     if (const Picture* picture = run.picture()) {
-        cell.width = std::max(pixels(picture->size.width), 1);
-        cell.ascent = std::max(pixels(picture->size.height), 1);
+        cell.width = size_of(*picture).width;
+        cell.ascent = size_of(*picture).height;
     } else if (has_no_text(run)) {
         cell.width = used.metrics.average_width;
     }
@@ -238,8 +238,7 @@ void Typesetter::break_lines_to_fit(const Paragraph& paragraph, Setting& setting
     for (const Run& run : (setting.filled ? *setting.filled : paragraph).runs) {
         if (const Picture* picture = run.picture()) {
             Setting::Cell& box = setting.cells[cell];
-            const WsSize own = {std::max(pixels(picture->size.width), 1),
-                                std::max(pixels(picture->size.height), 1)};
+            const WsSize own = size_of(*picture);
             box.width = std::clamp(own.width, 1, std::max(width, 1));
             box.ascent = std::max(rescale(own.height, own.width, box.width), 1);
             if (const int32_t height = std::max(room.height - box.descent, 1); box.ascent > height) {
@@ -263,11 +262,14 @@ void Typesetter::paint_text(WsDc dc, WsPoint baseline, std::u16string_view text,
 }
 
 void Typesetter::paint_picture(WsDc dc, const WsRect& box, const Picture& picture, bool is_selected) {
-    if (aids.pictures_as_frames)
+    if (!ws_rect_visible(dc, box))
+        return;
+    const WsSize size = shows_all_pixels ? picture.outline.size : box.size();
+    const WsSurface* image = aids.pictures_as_frames ? nullptr : pictures.of(picture, size);
+    if (image)
+        ws_draw_surface(dc, box, *image, {is_selected ? WsImageLook::Selected : WsImageLook::Normal});
+    else // It also stands for what has no pixels, or none yet.
         ws_draw_sides(dc, box, AID_COLOR);
-    else
-        ws_draw_surface(dc, box, picture.image.image(),
-                        {is_selected ? WsImageLook::Selected : WsImageLook::Normal});
 }
 
 void Typesetter::paint_strokes(WsDc dc, const WsRect& box, const Style& style) {

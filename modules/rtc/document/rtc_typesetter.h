@@ -74,8 +74,13 @@ public:
     explicit Typesetter(int32_t density) : density_(density) {}
 
     Aids aids; // When `field_names` changes, all must be measured anew.
+    PicturePixels pictures;
+    bool shows_all_pixels = false; // of pictures, also where they are shown small
 
     int32_t pixels(int32_t thousandths) const { return rescale(thousandths, INCH, density_); }
+    WsSize size_of(const Picture& picture) const {
+        return {std::max(pixels(picture.size.width), 1), std::max(pixels(picture.size.height), 1)};
+    }
 
     Setting measure(const Paragraph& paragraph);
     void break_lines(const Paragraph& paragraph, Setting& setting, int32_t column_width, bool wraps) const;

@@ -306,11 +306,9 @@ private:
     }
 
     void put_image(Passage& passage, const DocFile::Image& image, const Style& style) {
-        std::optional<Picture> picture =
-            pixels_ > MOST_PIXELS ? std::nullopt : Picture::from_bytes(std::string(image.file));
+        std::optional<Picture> picture = Picture::from_bytes(std::string(image.file));
         if (!picture)
             return;
-        pixels_ += picture->pixel_count();
         picture->fit({from_twips(image.size.width), from_twips(image.size.height)});
         passage.back().append(Run(std::move(*picture), style));
     }
@@ -400,7 +398,6 @@ private:
     Look plain_;
     std::vector<OpenField> fields_;
     bool is_in_box_ = false;
-    int64_t pixels_ = 0;
 };
 
 } // namespace

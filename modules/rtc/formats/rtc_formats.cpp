@@ -37,7 +37,7 @@ std::u16string first_argument(std::u16string_view arguments) {
 } // namespace
 
 std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style,
-                                      const FileSource& files) {
+                                      const PageFiles& files) {
     if (format == RtcFormat::Rtf || (format == RtcFormat::Doc && bytes.starts_with(RTF_MARK)))
         return read_rtf(bytes, style, RtfKind::File);
     if (format == RtcFormat::Doc)

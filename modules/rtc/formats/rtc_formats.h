@@ -9,8 +9,6 @@
 
 namespace rtc {
 
-constexpr int64_t MOST_PIXELS = 128 << 20; // of all pictures of a document that is read
-
 constexpr std::string_view RTF_MARK = "{\\rtf";
 
 // A file always ends its last paragraph too. A piece does so only where that end belongs to it, so that
@@ -24,16 +22,20 @@ std::string write_rtf(const Document& document, RtfKind kind);
 // The binary format of word processors. It is only read: under its name, they open RTF as well.
 std::optional<Document> read_doc(std::string_view bytes, const Style& style);
 
-// The content of a file that a page names by its place relative to its own; empty for none.
-using FileSource = std::function<std::string(const std::string& name)>;
+// The files that a page names by their places relative to its own. Each function gives an empty text for
+// none.
+struct PageFiles {
+    std::function<std::string(const std::string& name)> find; // its path, however it is named
+    std::function<std::string(const std::string& path)> read;
+};
 
 // HTML holds the detail band's text, pictures and look; a field becomes its data.
-std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files);
+std::optional<Document> read_html(std::string_view bytes, const Style& style, const PageFiles& files);
 std::string write_html(const Passage& passage);
 
 // Nothing comes of a format that can't be read or written, or can't hold all of the text.
 std::optional<Document> read_document(std::string_view bytes, RtcFormat format, const Style& style,
-                                      const FileSource& files);
+                                      const PageFiles& files);
 std::optional<std::string> write_document(const Document& document, RtcFormat format);
 
 // The code page of bytes whose document names none. What such programs write is never UTF-8.

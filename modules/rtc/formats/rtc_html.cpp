@@ -25,7 +25,10 @@ constexpr std::string_view ALIGNMENT_NAMES[] = {"left", "right", "center", "just
 
 // The first have a margin above and below, unless the page says otherwise. So have headings.
 constexpr std::string_view SPACED_BLOCKS[] = {"p", "ul", "ol", "dl", "pre", "blockquote"};
-constexpr std::string_view OTHER_BLOCKS[] = {"div", "li", "tr", "center", "dt", "dd", "hr"};
+constexpr std::string_view OTHER_BLOCKS[] = {
+    "div",    "li",      "tr",      "center",   "dt",         "dd",      "hr",     "address", "article",
+    "aside",  "caption", "details", "fieldset", "figcaption", "figure",  "footer", "form",    "header",
+    "hgroup", "legend",  "main",    "menu",     "nav",        "section", "summary"};
 constexpr std::string_view LISTS[] = {"ul", "ol"};
 constexpr std::string_view HIDDEN[] = {"head", "script", "style", "object", "template"};
 constexpr std::string_view PAGE_BREAKS[] = {"always", "page", "left", "right"};
@@ -265,7 +268,7 @@ struct Scope {
 
 class HtmlReader {
 public:
-    HtmlReader(const Style& style, const FileSource& files)
+    HtmlReader(const Style& style, const PageFiles& files)
         : scopes_{{style}}, passage_(passage_of({}, style)), files_(files) {}
 
     std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens) {
@@ -283,8 +286,6 @@ public:
             if (token.kind == ShrHtmlToken::Close)
                 scopes_.pop_back();
         }
-        if (pixels_ > MOST_PIXELS)
-            return std::nullopt;
         drop_last_end(passage_);
         return std::move(passage_);
     }
@@ -422,9 +423,10 @@ private:
                               index_in(HEADINGS, token.text);
         if (token.text == "tr")
             row_tag(opens);
+        const bool is_between_cells = row_has_cells_ && cell_ == Cell::Outside; // as many forms are
         if (token.text == "td" || token.text == "th") {
             cell_tag(opens);
-        } else if (is_block) {
+        } else if (is_block && !is_between_cells) {
             part_paragraphs();
             if (opens || cell_ == Cell::Outside)
                 take_margins(opens);
@@ -441,23 +443,33 @@ private:
         }
     }
 
-    // A picture lies in the page itself or in a file of its own.
-    std::string picture_at(std::string_view source) const {
+    // A picture lies in the page itself or in a file of its own, which is read once, however often it comes.
+    std::optional<Picture> picture_at(std::string_view source) {
         constexpr std::string_view ENCODING = ";base64,";
-        if (!source.starts_with("data:"))
-            return files_(shr_percent_decode(source.substr(0, source.find_first_of("?#"))));
-        const size_t encoding = source.find(ENCODING);
-        return encoding == source.npos ? "" : shr_from_base64(source.substr(encoding + ENCODING.size()));
+        if (source.starts_with("data:")) {
+            const size_t encoding = source.find(ENCODING);
+            return encoding == source.npos
+                       ? std::nullopt
+                       : picture_of(shr_from_base64(source.substr(encoding + ENCODING.size())));
+        }
+        const std::string path =
+            files_.find(shr_percent_decode(source.substr(0, source.find_first_of("?#"))));
+        const auto [known, is_new] = known_pictures_.try_emplace(path);
+        if (is_new)
+            known->second = picture_of(files_.read(path));
+        return known->second;
+    }
+
+    std::optional<Picture> picture_of(std::string bytes) {
+        return Picture::from_bytes(converter_.converted(std::move(bytes)));
     }
 
     void picture(const ShrHtmlToken& element) {
         const auto source = element.attributes.find("src");
-        if (source == element.attributes.end() || pixels_ > MOST_PIXELS)
-            return;
-        std::optional<Picture> picture = Picture::from_bytes(picture_at(trimmed(source->second)));
+        std::optional<Picture> picture =
+            source == element.attributes.end() ? std::nullopt : picture_at(trimmed(source->second));
         if (!picture)
             return;
-        pixels_ += picture->pixel_count();
         picture->fit(scopes_.back().own_size);
         put_blank();
         begin_content();
@@ -499,9 +511,10 @@ private:
     StyleSheets sheets_;
     std::vector<Scope> scopes_;
     Passage passage_;
-    const FileSource& files_;
+    const PageFiles& files_;
+    std::map<std::string, std::optional<Picture>> known_pictures_;
+    PictureConverter converter_;
     std::optional<Style> blank_; // of the one that is due before the next character
-    int64_t pixels_ = 0;
     std::vector<List> lists_;
     std::optional<Run> mark_; // the item's, that is due before its content
 
@@ -532,7 +545,7 @@ std::string inches(int32_t distance) {
 
 std::string html_of(const Picture& picture) {
     return "<img src=\"data:image/" + std::string(picture.is_jpeg() ? "jpeg" : "png") + ";base64," +
-           shr_to_base64(picture.file) + "\" style=\"width:" + inches(picture.size.width) +
+           shr_to_base64(*picture.file) + "\" style=\"width:" + inches(picture.size.width) +
            ";height:" + inches(picture.size.height) + "\">";
 }
 
@@ -581,7 +594,7 @@ bool is_blank(const Paragraph& paragraph) {
 
 } // namespace
 
-std::optional<Document> read_html(std::string_view bytes, const Style& style, const FileSource& files) {
+std::optional<Document> read_html(std::string_view bytes, const Style& style, const PageFiles& files) {
     const std::optional<std::vector<ShrHtmlToken>> tokens = shr_html_read(html_text(bytes));
     std::optional<Passage> passage = tokens ? HtmlReader(style, files).read(*tokens) : std::nullopt;
     return passage ? std::optional(Document(std::move(*passage), style)) : std::nullopt;

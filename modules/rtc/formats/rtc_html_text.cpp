@@ -64,12 +64,12 @@ std::string_view value_in(std::string_view tag, std::string_view name) {
 // As the page's head says it, which may also be long.
 std::optional<uint32_t> told_code_page(std::string_view bytes) {
     constexpr std::string_view COMMENT = "<!--", COMMENT_END = "-->";
-    const std::string page = lowered(bytes);
-    for (size_t at = page.find('<'); at != page.npos; at = page.find('<', at + 1)) {
-        const std::string_view rest = std::string_view(page).substr(at);
-        const std::string_view tag = rest.substr(0, rest.find('>'));
+    constexpr size_t LONGEST_TAG = 1000; // of those that say it
+    for (size_t at = bytes.find('<'); at != bytes.npos; at = bytes.find('<', at + 1)) {
+        const std::string_view rest = bytes.substr(at, LONGEST_TAG);
+        const std::string tag = lowered(rest.substr(0, rest.find('>')));
         if (rest.starts_with(COMMENT))
-            at = std::min(page.find(COMMENT_END, at + COMMENT.size()), page.size() - 1);
+            at = std::min(bytes.find(COMMENT_END, at + COMMENT.size()), bytes.size() - 1);
         else if (tag.starts_with("<body"))
             break;
         else if (const std::string_view name = tag.starts_with("<meta")   ? value_in(tag, "charset")
@@ -122,9 +122,11 @@ std::u16string decoded(std::string_view bytes) {
     if (std::ranges::any_of(MAIL_ESCAPES,
                             [&](std::string_view escape) { return bytes.find(escape) != bytes.npos; }))
         return shr_to_wide(euc_of_mail(bytes), EUC_JP);
+    if (const std::optional<uint32_t> told = told_code_page(bytes))
+        return shr_to_wide(bytes, *told);
     if (std::optional<std::u16string> text = shr_bytes_to_wide(bytes, SHR_UTF8))
         return std::move(*text);
-    return shr_to_wide(bytes, told_code_page(bytes).value_or(unnamed_code_page()));
+    return shr_to_wide(bytes, unnamed_code_page());
 }
 
 // Word processors mark what only others are to show by "<![if ...]>" and "<![endif]>", which the parser would

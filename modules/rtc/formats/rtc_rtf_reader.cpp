@@ -104,7 +104,7 @@ public:
             return std::nullopt;
         do {
             const std::optional<RtfToken> token = take_rtf_token(bytes);
-            if (!token || outer_.size() > DEEPEST || pixels_ > MOST_PIXELS)
+            if (!token || outer_.size() > DEEPEST)
                 return std::nullopt;
             take(*token);
         } while (!outer_.empty());
@@ -288,7 +288,6 @@ private:
         std::optional<Picture> picture = Picture::from_bytes(std::move(pending.bytes));
         if (!picture)
             return;
-        pixels_ += picture->pixel_count();
         const WsSize size = pending.size.empty() ? picture->size : pending.size;
         const WsSize shape = group_.target == Target::Shape ? group_.shape.size() : WsSize{};
         const WsSize shown = shape.empty() ? WsSize{rescale(size.width, 100, pending.percent.width),
@@ -461,7 +460,6 @@ private:
     std::u16string field_data_;
     std::u16string shape_property_; // the name of the one that is being read
     PendingPicture picture_;
-    int64_t pixels_ = 0;
 };
 
 } // namespace

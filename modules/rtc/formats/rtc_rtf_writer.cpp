@@ -28,9 +28,9 @@ public:
         margin_band("{\\header", document.bands[RtcBand::Header]);
         margin_band("{\\footer", document.bands[RtcBand::Footer]);
         passage(document.bands[RtcBand::Detail], kind);
-        const std::string body = std::exchange(out_, "{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0");
+        std::string body = std::exchange(out_, "{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0");
         tables();
-        return out_ + body + "}";
+        return std::move(body.insert(0, out_) += '}');
     }
 
 private:
@@ -99,6 +99,12 @@ private:
         }
     }
 
+    // Some readers lose what follows a superscript that only \plain ends.
+    void end_superscript(const Style& style) {
+        if (style.effects & SUPERSCRIPT)
+            word("nosupersub");
+    }
+
     void format(const Format& format) {
         constexpr const char* ALIGNMENTS[] = {"ql", "qr", "qc", "qj"};
         word("pard");
@@ -134,13 +140,16 @@ private:
     void picture(const Picture& picture) {
         constexpr char DIGITS[] = "0123456789abcdef";
         out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
-        word("picw", picture.image.own_size().width);
-        word("pich", picture.image.own_size().height);
+        word("picw", picture.outline.size.width);
+        word("pich", picture.outline.size.height);
         distance("picwgoal", picture.size.width);
         distance("pichgoal", picture.size.height);
-        for (size_t count = 0; const uint8_t byte : picture.file)
-            out_.append(count++ % PICTURE_BYTES_PER_LINE == 0 ? "\r\n" : "")
-                .append({DIGITS[byte >> 4], DIGITS[byte & 15]});
+        for (size_t count = 0; const uint8_t byte : *picture.file) {
+            if (count++ % PICTURE_BYTES_PER_LINE == 0)
+                out_ += "\r\n";
+            out_ += DIGITS[byte >> 4];
+            out_ += DIGITS[byte & 15];
+        }
         out_ += '}';
     }
 
@@ -158,11 +167,15 @@ private:
                     picture(*run.picture());
                 else
                     text(run.text);
+                end_superscript(run.style);
             }
             if (paragraph.runs.empty())
                 style(paragraph.mark);
-            if (kind == RtfKind::File || &paragraph != &passage.back())
-                out_ += "\\par\r\n";
+            if (kind == RtfKind::Piece && &paragraph == &passage.back())
+                return;
+            out_ += "\\par\r\n";
+            if (paragraph.runs.empty())
+                end_superscript(paragraph.mark);
         }
     }
 

@@ -45,19 +45,24 @@ WsPicture::WsPicture(std::vector<WsFrame> all)
     : frames(std::make_shared<const std::vector<WsFrame>>(std::move(all))), shown_size(own_size()),
       transparent(std::ranges::any_of(*frames, &WsSurface::has_transparency, &WsFrame::image)) {}
 
-std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes) {
-    if (std::vector<WsFrame> all = ws_read_compressed_picture(bytes); !all.empty())
+std::optional<WsPicture> WsPicture::in_room(std::span<const uint8_t> bytes, WsSize dots) {
+    if (std::vector<WsFrame> all = ws_read_compressed_picture(bytes, dots); !all.empty())
         return WsPicture(std::move(all));
     if (const std::vector<WsIconImage> images = ws_read_icon_file(bytes); !images.empty())
         return from_surface(ws_best_icon_image(images, WS_ICON_SIZE).image);
     return from_surface(ws_read_bitmap_file(bytes));
 }
 
+std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes) {
+    return in_room(bytes, {});
+}
+
+std::optional<WsPicture> WsPicture::from_bytes(std::span<const uint8_t> bytes, WsSize size) {
+    return in_room(bytes, ws_screen_scale().to_dots(size));
+}
+
 std::optional<WsPicture> WsPicture::for_screen(std::span<const uint8_t> bytes, WsSize size) {
-    std::vector<WsFrame> all;
-    if (!size.empty())
-        all = ws_read_compressed_picture(bytes, ws_screen_scale().to_dots(ws_screen_size()));
-    std::optional<WsPicture> picture = all.empty() ? from_bytes(bytes) : WsPicture(std::move(all));
+    std::optional<WsPicture> picture = size.empty() ? from_bytes(bytes) : from_bytes(bytes, ws_screen_size());
     if (!picture)
         return std::nullopt;
     if (picture->own_size() != picture->image().size())
@@ -76,6 +81,13 @@ std::optional<WsPicture> WsPicture::from_surface(WsSurface image) {
     std::vector<WsFrame> all;
     all.push_back({std::move(image)});
     return WsPicture(std::move(all));
+}
+
+std::optional<WsPictureOutline> ws_picture_outline(std::span<const uint8_t> bytes) {
+    std::optional<WsPictureOutline> outline = ws_survey_compressed_picture(bytes);
+    if (!outline)
+        outline = {ws_bitmap_file_size(bytes)};
+    return outline->size.empty() || outline->frames == 0 ? std::nullopt : outline;
 }
 
 void WsPicture::set_size(WsSize size) {

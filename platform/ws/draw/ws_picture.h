@@ -13,10 +13,20 @@ struct WsFrame {
     WsSize own_size = {};  // in the file, if the image has been made smaller than that
 };
 
+// What a file tells of its picture before any pixel is made.
+struct WsPictureOutline {
+    WsSize size; // as it is stored, however the camera was held
+    size_t frames = 1;
+
+    int64_t pixel_count() const { return int64_t{size.width} * size.height * static_cast<int64_t>(frames); }
+};
+
 // Copies share their pixels, and each has a current frame and a size of its own.
 class WsPicture {
 public:
     static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes);
+    // A photograph gets only as many pixels as it takes to draw it in that size.
+    static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes, WsSize size);
     // For set_size(size). A photograph gets only as many pixels as the screen can show, which takes far less
     // time, until a size needs the others.
     static std::optional<WsPicture> for_screen(std::span<const uint8_t> bytes, WsSize size);
@@ -43,6 +53,7 @@ public:
 
 private:
     explicit WsPicture(std::vector<WsFrame> all);
+    static std::optional<WsPicture> in_room(std::span<const uint8_t> bytes, WsSize dots);
 
     std::shared_ptr<const std::vector<WsFrame>> frames;
     std::shared_ptr<const std::vector<uint8_t>> file; // while not all of its pixels are here
@@ -50,6 +61,9 @@ private:
     size_t current = 0;
     bool transparent = false;
 };
+
+// Nothing comes of icons, which hold several pictures, nor of what is no picture.
+std::optional<WsPictureOutline> ws_picture_outline(std::span<const uint8_t> bytes);
 
 inline std::span<const uint8_t> ws_bytes_of(std::string_view bytes) {
     return {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()};

@@ -33,12 +33,16 @@ struct Reduction {
 void reduce(GdkPixbufLoader* loader, int width, int height, gpointer data) {
     auto& [room, own_size] = *static_cast<Reduction*>(data);
     int part = 1;
-    while (width / (2 * part) >= room.width || height / (2 * part) >= room.height)
+    const auto reduced = [&] {
+        return WsSize{(width + part - 1) / part, (height + part - 1) / part};
+    };
+    while (width / (2 * part) >= room.width || height / (2 * part) >= room.height ||
+           !WsSurface::possible(reduced()))
         part *= 2;
     if (part == 1)
         return;
     own_size = {width, height};
-    gdk_pixbuf_loader_set_size(loader, (width + part - 1) / part, (height + part - 1) / part);
+    gdk_pixbuf_loader_set_size(loader, reduced().width, reduced().height);
 }
 
 std::vector<WsFrame> frames_of(GdkPixbufAnimation* animation, size_t count, WsSize own_size) {

@@ -168,27 +168,45 @@ WsSurface read_runs(const Header& header, WsByteReader& reader) {
     }
 }
 
+bool is_in_runs(const Header& header) {
+    return header.compression == RUNS_OF_BYTES || header.compression == RUNS_OF_NIBBLES;
+}
+
+// Goes on to where the rows begin.
+std::optional<Header> read_file_header(WsByteReader& reader) {
+    const WsByteReader file = reader;
+    if (!reader.take_mark("BM"))
+        return std::nullopt;
+    reader.take(8); // Many writers get the file's length wrong.
+    const uint32_t rows_offset = reader.u32();
+    std::optional<Header> header = read_header(reader);
+    if (rows_offset != 0) {
+        reader = file;
+        reader.take(rows_offset);
+    }
+    return header;
+}
+
 WsSurface read_pixels(const Header& header, WsByteReader& reader) {
-    const bool in_runs = header.compression == RUNS_OF_BYTES || header.compression == RUNS_OF_NIBBLES;
-    return in_runs ? read_runs(header, reader) : read_rows(header, reader);
+    return is_in_runs(header) ? read_runs(header, reader) : read_rows(header, reader);
 }
 
 } // namespace
 
 WsSurface ws_read_bitmap_file(std::span<const uint8_t> bytes) {
     WsByteReader reader(bytes);
-    if (!reader.take_mark("BM"))
+    const std::optional<Header> header = read_file_header(reader);
+    return header ? read_pixels(*header, reader) : WsSurface();
+}
+
+WsSize ws_bitmap_file_size(std::span<const uint8_t> bytes) {
+    WsByteReader reader(bytes);
+    const std::optional<Header> header = read_file_header(reader);
+    if (!header ||
+        (!is_in_runs(*header) &&
+         reader.remaining().size() < row_bytes(header->size.width, header->bits) * header->size.height))
         return {};
-    reader.take(8); // Many writers get the file's length wrong.
-    const uint32_t rows_offset = reader.u32();
-    const std::optional<Header> header = read_header(reader);
-    if (!header)
-        return {};
-    if (rows_offset != 0) {
-        reader = WsByteReader(bytes);
-        reader.take(rows_offset);
-    }
-    return read_pixels(*header, reader);
+    return header->size;
 }
 
 WsSurface ws_read_icon_bitmap(std::span<const uint8_t> bytes) {

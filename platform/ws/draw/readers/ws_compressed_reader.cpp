@@ -8,8 +8,7 @@ namespace {
 
 struct Survey {
     const char* type;
-    WsSize size;
-    size_t frames = 1;
+    WsPictureOutline picture;
 };
 
 WsSize size_of(uint32_t width, uint32_t height) {
@@ -22,7 +21,7 @@ std::optional<Survey> survey_png(WsByteReader& reader) {
         const uint64_t length = reader.big_endian(4);
         WsByteReader chunk(reader.take(4 + length + 4)); // A name, the data and a check sum make a chunk.
         if (chunk.take_mark("IEND") && size)
-            return Survey{"png", *size};
+            return Survey{"png", {*size}};
         if (chunk.take_mark("IHDR") && !size) {
             const uint32_t width = chunk.big_endian(4);
             size = size_of(width, chunk.big_endian(4));
@@ -48,7 +47,7 @@ std::optional<Survey> survey_jpeg(WsByteReader& reader) {
         while (marker == ESCAPE)
             marker = reader.u8();
         if (marker == END_OF_IMAGE)
-            return size ? std::optional(Survey{"jpeg", *size}) : std::nullopt;
+            return size ? std::optional(Survey{"jpeg", {*size}}) : std::nullopt;
         if (marker < FIRST_FRAME || (marker > LAST_FRAME && marker < END_OF_IMAGE))
             continue; // No segment follows these.
         WsByteReader segment(reader.take(reader.big_endian(2) - 2));
@@ -69,7 +68,7 @@ std::optional<Survey> survey_gif(WsByteReader& reader) {
         reader.take(flags & HAS_PALETTE ? 3 * (2 << (flags & PALETTE_BITS)) : 0);
     };
 
-    Survey survey = {"gif", {reader.u16(), reader.u16()}, 0};
+    Survey survey = {"gif", {{reader.u16(), reader.u16()}, 0}};
     const uint8_t flags = reader.u8();
     reader.take(2);
     skip_palette(flags);
@@ -79,7 +78,7 @@ std::optional<Survey> survey_gif(WsByteReader& reader) {
             if (!WsSurface::possible({reader.u16(), reader.u16()}))
                 return std::nullopt;
             skip_palette(reader.u8());
-            survey.frames++;
+            survey.picture.frames++;
         } else if (block != EXTENSION) {
             return std::nullopt;
         }
@@ -105,12 +104,20 @@ std::optional<Survey> survey_of(std::span<const uint8_t> bytes) {
 
 } // namespace
 
+std::optional<WsPictureOutline> ws_survey_compressed_picture(std::span<const uint8_t> bytes) {
+    const std::optional<Survey> survey = survey_of(bytes);
+    return survey ? std::optional(survey->picture) : std::nullopt;
+}
+
 std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes, WsSize room) {
     const std::optional<Survey> survey = survey_of(bytes);
-    if (!survey || survey->frames == 0 || !WsSurface::possible(survey->size))
+    if (!survey || survey->picture.size.empty() || survey->picture.frames == 0)
         return {};
-    const size_t most_frames = WsSurface::MAX_PIXELS / survey->size.width / survey->size.height;
-    if (survey->frames > most_frames || !ws_graphics())
+    // A photograph is halved while it is decoded, so that all of its pixels never exist together.
+    const bool is_halved = !room.empty() && std::string_view(survey->type) == "jpeg";
+    const int64_t most_pixels = WsSurface::MAX_PIXELS * (is_halved ? 2 : 1);
+    if ((!is_halved && !WsSurface::possible(survey->picture.size)) ||
+        survey->picture.pixel_count() > most_pixels || !ws_graphics())
         return {};
-    return ws_graphics()->decode(survey->type, bytes, survey->frames, room);
+    return ws_graphics()->decode(survey->type, bytes, survey->picture.frames, room);
 }

@@ -11,6 +11,9 @@ constexpr int32_t LARGEST_SIDE = 1024;
 WsSurface read_image(std::span<const uint8_t> bytes) {
     if (!WsByteReader(bytes).take_mark("\x89PNG"))
         return ws_read_icon_bitmap(bytes);
+    const std::optional<WsPictureOutline> outline = ws_survey_compressed_picture(bytes);
+    if (!outline || std::max(outline->size.width, outline->size.height) > LARGEST_SIDE)
+        return {};
     std::vector<WsFrame> frames = ws_read_compressed_picture(bytes);
     return frames.empty() ? WsSurface() : std::move(frames.front().image);
 }
