@@ -68,6 +68,33 @@ public:
         XSync(display, False);
     }
 
+    // What the user does with Alt and this key or button isn't reported to others.
+    void keep_with_alt(const char* key, unsigned button) {
+        const Window root = DefaultRootWindow(display);
+        XGrabKey(display, XKeysymToKeycode(display, XStringToKeysym(key)), Mod1Mask, root, False,
+                 GrabModeAsync, GrabModeAsync);
+        XGrabButton(display, button, Mod1Mask, root, False, ButtonPressMask, GrabModeAsync, GrabModeAsync,
+                    None, None);
+        XSync(display, False);
+    }
+
+    // From now on programs ask the window manager, which this one is, to activate their windows.
+    void activate_windows() {
+        const Atom offered = atom("_NET_ACTIVE_WINDOW");
+        XChangeProperty(display, DefaultRootWindow(display), atom("_NET_SUPPORTED"), XA_ATOM, 32,
+                        PropModeReplace, reinterpret_cast<const unsigned char*>(&offered), 1);
+        manage_windows();
+    }
+    Time time_of_wish() { return next(ClientMessage).xclient.data.l[1]; } // that of the user's last input
+
+    // The user turns to another program, where he types at the time that this gives.
+    Time take_keys() {
+        XSetInputFocus(display, None, RevertToNone, CurrentTime);
+        XSelectInput(display, window, PropertyChangeMask);
+        set_text(window, XA_WM_NAME, XA_STRING, "typed");
+        return next(PropertyNotify).xproperty.time;
+    }
+
     // As a window manager does, it puts the next window into a frame in the corner, and gives it the keys
     // unless it doesn't want them. `looks_on` runs before the frame comes to its place, of which the window
     // hears nothing.

@@ -1,7 +1,7 @@
 // An input method's program, as for Japanese. It composes small letters until Return, which writes them
-// large, or until any other key, which then goes back to the application. Like real ones it sends the next
-// key back only when the application has acknowledged the last, and forgets the keys of a context that has
-// gone. Xlib's macros would spoil other headers, so this one is included last.
+// large, or until any other key, which then goes back to the application. Alt+` is a key of its own. Like
+// real ones it sends the next key back only when the application has acknowledged the last, and forgets the
+// keys of a context that has gone. Xlib's macros would spoil other headers, so this one is included last.
 #pragma once
 
 #include <atomic>
@@ -192,6 +192,8 @@ private:
         constexpr std::chrono::milliseconds THINKING(2); // So others have time to come between.
         std::this_thread::sleep_for(THINKING);
         const KeySym symbol = XkbKeycodeToKeysym(display, static_cast<uint8_t>(key[CODE]), 0, 0);
+        if (key[TYPE] == KeyPress && symbol == XK_grave && key[STATE] & Mod1Mask)
+            return;
         if (key[TYPE] == KeyPress && !IsModifierKey(symbol)) {
             if (symbol >= XK_a && symbol <= XK_z && !(key[STATE] & (ControlMask | Mod1Mask))) {
                 composed += static_cast<char>(symbol - XK_a + 'A');

@@ -8,6 +8,7 @@
 
 #include <future>
 
+#include "support/desktop_peer.h"
 #include "support/input_method.h"
 
 namespace {
@@ -168,6 +169,27 @@ void type_behind(VirtualDesktop& desktop, const Notes& notes, const std::string&
     desktop.shell("xdotool key --delay 0 " + keys + " type --delay 0 abcdefgh");
     EXPECT_TRUE(notes.comes_to_hold(u"abcdefgh"));
     desktop.press("ctrl+a Delete");
+}
+
+// The keys pass through an input method, which has a use for Alt, too.
+TEST(Desktop, WhatOthersUseWithAltDoesntLeadToTheMenu) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const InputMethod method;
+        DesktopPeer manager;
+        manager.keep_with_alt("F9", 1);
+        const Notes notes(u"notes", {50, 50});
+        click_into(desktop, notes);
+        for (const std::string use : {"click 1", "key F9", "key grave", "keydown F9 keyup alt keyup F9"}) {
+            desktop.shell("xdotool keydown alt " + use + " keyup alt key t s Return");
+            EXPECT_TRUE(notes.comes_to_hold(u"TS")) << use;
+            desktop.press("ctrl+a Delete");
+        }
+        desktop.shell("xdotool keydown alt keydown F9 keyup alt keyup F9 key alt");
+        EXPECT_TRUE(notes.comes_true(ws_menu_is_open));
+        desktop.press("t s");
+        EXPECT_TRUE(notes.comes_to_hold(u"!"));
+    });
 }
 
 // The desktop passes the focus on only after the box has closed.

@@ -75,6 +75,7 @@ private:
         if (work)
             work();
     }
+    void input_withheld() override { note("withheld"); }
     void text_entered(std::u16string_view text, WsWindow place) override {
         note("key '", shr_to_utf8(text), "'", place ? " for " + std::to_string(place) : "");
     }
@@ -301,6 +302,20 @@ TEST_F(Display, AManagerLeavesTheKeysToWhomTheLayerHasGivenThem) {
     EXPECT_EQ(events.until("up 66", "focus"), "");
     display->activate(SECOND);
     events.until("focus 2");
+}
+
+// Or else a manager would refuse to activate the dialog, as one that interrupts what was typed elsewhere.
+TEST_F(Display, WhoComesBackFromAnotherProgramCountsAsTyping) {
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    desktop.press("a");
+    DesktopPeer manager;
+    manager.activate_windows();
+    const Time elsewhere = manager.take_keys();
+    events.until("focus 0");
+    desktop.with_window("first", "windowfocus");
+    events.until("focus 1");
+    display->activate(SECOND);
+    EXPECT_GE(manager.time_of_wish(), elsewhere);
 }
 
 TEST_F(Display, TheFocusPassesBetweenOurWindowsWithoutALoss) {

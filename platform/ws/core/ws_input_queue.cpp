@@ -162,6 +162,8 @@ bool take(WsQueue& queue, const WsInput& input, const Aim& aim) {
         input.errand();
         return false;
     }
+    if (input.kind == Kind::Button || input.kind == Kind::Wheel)
+        ws_frame_forget_menu_key();
     queue.keys = input.keys;
     queue.message_time = input.time;
     queue.message_point = input.point;

@@ -131,6 +131,28 @@ uint32_t key_of(XKeyEvent event) {
     return key;
 }
 
+// A window manager that uses a button or the wheel with Alt may take it without a sign to the window. But the
+// keyboard's state has each of them. The result is the type of the events that tell of it.
+int watch_buttons(Display* display) {
+    constexpr int NO_EVENT = -1;
+    int first_event = NO_EVENT;
+    XkbQueryExtension(display, nullptr, &first_event, nullptr, nullptr, nullptr);
+    XkbSelectEventDetails(display, XkbUseCoreKbd, XkbStateNotify, XkbPointerButtonMask, XkbPointerButtonMask);
+    return first_event;
+}
+
+// Who comes back from another program counts as typing now: a manager refuses wishes that are older than what
+// was typed there. Only events tell the server's time, so one is made.
+void update_time(XConnection& x) {
+    const Window window = XCreateSimpleWindow(x.display, x.root, 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(x.display, window, PropertyChangeMask);
+    x.set_bytes(window, XA_WM_NAME, XA_STRING, "");
+    XSync(x.display, False);
+    if (XEvent event; XCheckWindowEvent(x.display, window, PropertyChangeMask, &event))
+        x.input_time = event.xproperty.time;
+    XDestroyWindow(x.display, window);
+}
+
 bool is_modifier(uint32_t key) {
     return key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
 }
@@ -143,7 +165,7 @@ WsModifiers modifiers_apart_from(uint32_t key, unsigned state) {
 } // namespace
 
 XKeyboard::XKeyboard(XConnection& connection, WsDisplayEvents& events)
-    : x(connection), layer(events), method(connection) {
+    : x(connection), layer(events), state_changed(watch_buttons(connection.display)), method(connection) {
     XkbSetDetectableAutoRepeat(x.display, True, nullptr);
 }
 
@@ -158,14 +180,22 @@ uint32_t XKeyboard::key_of_event(const XKeyEvent& event) {
 }
 
 bool XKeyboard::handle_event(XEvent& event) {
+    if (event.type == state_changed) {
+        if (reinterpret_cast<const XkbEvent&>(event).state.mods & Mod1Mask)
+            report_withheld();
+        return true;
+    }
     if (event.type != KeyPress && event.type != KeyRelease)
         return method.filter(event);
     if (event.xkey.time != CurrentTime)
         x.input_time = event.xkey.time;
     // With Alt a letter chooses from a menu, which ends what is being composed.
-    const bool is_mnemonic = event.type == KeyPress && event.xkey.state & Mod1Mask &&
-                             !method.has_sent(event.xkey) && g_unichar_isprint(XLookupKeysym(&event.xkey, 0));
+    const bool with_alt =
+        event.type == KeyPress && event.xkey.state & Mod1Mask && !method.has_sent(event.xkey);
+    const bool is_mnemonic = with_alt && g_unichar_isprint(XLookupKeysym(&event.xkey, 0));
     const bool ends_text = is_mnemonic && finish_composing(0, XClock::now());
+    if (with_alt && !is_modifier(key_of_event(event.xkey)))
+        report_withheld(); // The method may use it, or the layer not know it.
     method.pass(event.xkey, !ends_text && !without_text.contains(event.xkey.window));
     report_typed();
     return true;
@@ -191,6 +221,13 @@ void XKeyboard::report_typed() {
     }
 }
 
+// The keys before it may still be with the input method.
+void XKeyboard::report_withheld() {
+    method.catch_up();
+    report_typed();
+    layer.input_withheld();
+}
+
 bool XKeyboard::finish_composing(WsWindow place, XClock::time_point moment) {
     method.catch_up();
     report_typed();
@@ -207,6 +244,8 @@ bool XKeyboard::enter_composed(WsWindow place) {
 }
 
 void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window) {
+    if (event.type == FocusOut && event.mode == NotifyGrab)
+        report_withheld(); // The desktop goes on with the keys that the user holds.
     const bool only_a_grab = event.mode == NotifyGrab || event.mode == NotifyUngrab;
     if (only_a_grab || event.detail == NotifyPointer || event.detail == NotifyInferior)
         return;
@@ -219,7 +258,8 @@ void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window)
         focused = window.id();
         last_focused = window.handle;
         loss_deadline = X_NEVER;
-        x.user_is_elsewhere = false;
+        if (std::exchange(x.user_is_elsewhere, false))
+            update_time(x);
         method.attend();
         // The server tells of an earlier wish when a later one is already on its way.
         const bool is_overtaken = event.serial < x.focus_request && window.id() != x.asked_focus;

@@ -32,12 +32,14 @@ public:
 private:
     uint32_t key_of_event(const XKeyEvent& event);
     void report_typed();
+    void report_withheld();
     bool enter_composed(WsWindow place);
     void lose_focus(bool to_other_program);
     void report_loss();
 
     XConnection& x;
     WsDisplayEvents& layer;
+    const int state_changed; // the type of the events that tell of buttons, whoever gets them
     XInputMethod method;
     Window focused = None;
     WsWindow last_focused = 0;     // It stays when the keys go to another program.

@@ -119,8 +119,9 @@ void press_again(WsWindow window, uintptr_t hit, WsPoint point) {
 
 // --- The keys ----------------------------------------------------------------------------------------------
 
-// Alt or F10, while it is down and nothing else has happened. Its release then leads to the menu. F10 with
-// Shift is kept as VK_APPS, the key for which it stands in.
+// Alt or F10, while it is down and nothing else has come: no key, no button or wheel of the mouse, and
+// nothing that the desktop has taken for itself. Its release then leads to the menu. F10 with Shift is kept
+// as VK_APPS, the key for which it stands in.
 thread_local uint32_t menu_key = 0;
 
 bool any_key_is_down() {
@@ -133,7 +134,7 @@ bool any_key_is_down() {
 
 void key_down(const WsMessage& message) {
     const uint32_t key = message.wparam;
-    if (message.lparam & WS_KEY_WAS_DOWN && key == VK_MENU)
+    if (message.lparam & WS_KEY_WAS_DOWN && (key == VK_MENU || key == VK_F10))
         return;
     menu_key = key == VK_F10 && ws_key_is_down(VK_SHIFT) ? VK_APPS
                : key == VK_MENU || key == VK_F10         ? key
@@ -170,6 +171,10 @@ void watch(const WsMessage& message) {
 }
 
 } // namespace
+
+void ws_frame_forget_menu_key() {
+    menu_key = 0;
+}
 
 void ws_frame_pointer_left(WsWindow window) {
     ws_set_hot_part(window, {});

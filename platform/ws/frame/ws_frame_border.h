@@ -22,6 +22,10 @@ void ws_paint_frame(WsWindow window, WsDc dc);
 // The pointer, last reported over this frame, is no longer there.
 void ws_frame_pointer_left(WsWindow window);
 
+// The user has clicked, turned the wheel, or pressed something that isn't reported. If he holds Alt or F10,
+// its release won't open the menu.
+void ws_frame_forget_menu_key();
+
 // --- What the core gives the frame -------------------------------------------------------------------------
 
 // A window keeps one object of each type for the parts of the layer. It goes after WM_NCDESTROY or with the

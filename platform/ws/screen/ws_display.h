@@ -121,6 +121,11 @@ public:
     // those held apart from the key.
     virtual void key_changed(uint32_t key, bool down, std::u16string_view text, WsModifiers modifiers) = 0;
 
+    // The user has pressed a key, a button or the wheel that may not be reported, because the desktop or an
+    // input method uses it. What he holds meanwhile then belongs to that, and its release may not be reported
+    // either.
+    virtual void input_withheld() = 0;
+
     // Without a key, as by an input method. It goes to the place to which the keys go now, or which is named
     // because they have left it meanwhile: a control, or the window in which they were.
     virtual void text_entered(std::u16string_view text, WsWindow place) = 0;

@@ -163,6 +163,12 @@ public:
                             .text = std::u16string(text)});
     }
 
+    void input_withheld() override {
+        const auto lock = ws_lock();
+        ws_shared().keys[VK_MENU] = false; // Or else its next press would count as a repetition.
+        queue_for_keyboard({.kind = Kind::Errand, .errand = ws_frame_forget_menu_key});
+    }
+
     void text_entered(std::u16string_view text, WsWindow place) override {
         const auto lock = ws_lock();
         const WsWindow control = control_of_text(place);
