@@ -113,6 +113,22 @@ public:
         if (number(client, "_NET_WM_USER_TIME") != 0)
             XSetInputFocus(display, client, RevertToPointerRoot, CurrentTime);
         XSync(display, False);
+        last_frame = frame;
+    }
+
+    // Some managers don't tell the window of it.
+    void move_last_frame(int32_t x, int32_t y) {
+        XMoveWindow(display, last_frame, x, y);
+        XSync(display, False);
+    }
+
+    // The window that has asked for another place hears that it is where it was.
+    void refuse_next_place() {
+        XEvent event = {};
+        event.xconfigure.type = ConfigureNotify;
+        event.xconfigure.event = event.xconfigure.window = next(ConfigureRequest).xconfigurerequest.window;
+        XSendEvent(display, event.xconfigure.window, False, StructureNotifyMask, &event);
+        XSync(display, False);
     }
 
 private:
@@ -134,4 +150,6 @@ private:
         EXPECT_TRUE(eventually([&] { return XCheckTypedEvent(display, type, &event); }));
         return event;
     }
+
+    Window last_frame = None;
 };

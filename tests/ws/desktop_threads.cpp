@@ -382,6 +382,22 @@ TEST(ManagedDesktop, WhoeverMaximizesAWindowEitherSideCanRestoreIt) {
     });
 }
 
+TEST(ManagedDesktop, AClickMeetsAWindowWhoseMoveWasRefused) {
+    in_fresh_process([] {
+        VirtualDesktop desktop;
+        const Notes notes(u"notes", {50, 50});
+        const WsPoint on_field = ws_window_rect(notes.field).center();
+        EXPECT_TRUE(shows(desktop, on_field, COLOR_WINDOW));
+        DesktopPeer manager;
+        manager.manage_windows();
+        EXPECT_TRUE(notes.comes_true([&] { return ws_move_window(notes.window, {450, 350, 750, 510}); }));
+        manager.refuse_next_place();
+        desktop.click(on_field);
+        EXPECT_TRUE(notes.comes_true([&] { return ws_focus() == notes.field; }));
+        EXPECT_EQ(ws_window_rect(notes.window).origin(), (WsPoint{50, 50}));
+    });
+}
+
 TEST(ManagedDesktop, WhatTheDesktopHidesComesBackWithTheKeys) {
     in_fresh_process([] {
         VirtualDesktop desktop;

@@ -289,6 +289,30 @@ TEST_F(Display, AWindowIsntTakenForMovedWhileItsFrameIsStillOnItsWay) {
     EXPECT_EQ(events.until("focus 2", "moved"), "");
 }
 
+TEST_F(Display, AManagerThatRefusesAPlaceIsHeard) {
+    DesktopPeer manager;
+    manager.manage_windows();
+    const WsDisplayWindow known = {.rect = {100, 100, 300, 200}, .title = u"first"};
+    for (const WsRect& wish : {WsRect{-50, 100, 150, 200}, {100, 100, 400, 150}, {100, 100, 400, 150}}) {
+        WsDisplayWindow wanted = known;
+        wanted.rect = wish;
+        display->change(FIRST, known, wanted);
+        manager.refuse_next_place();
+        events.until("moved 1 100,100 200x100");
+    }
+}
+
+TEST_F(Display, AClickTellsWhereAManagerHasSilentlyTakenTheWindow) {
+    DesktopPeer manager;
+    manager.manage_windows();
+    display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
+    manager.frame_next_window(400, 100, [] {});
+    events.until("focus 2");
+    manager.move_last_frame(600, 300);
+    desktop.click({650, 350});
+    EXPECT_EQ(events.until("button 0 down 2 650,350", "moved"), "moved 2 600,300 100x100; ");
+}
+
 TEST_F(Display, AManagerLeavesTheKeysToWhomTheLayerHasGivenThem) {
     DesktopPeer manager;
     manager.manage_windows();

@@ -106,6 +106,8 @@ void XSession::work() {
     if (XClock::now() >= clipboard.deadline())
         clipboard.give_up();
     for (auto& [handle, top] : windows) {
+        if (XClock::now() >= top.deadline())
+            top.settle(layer);
         if (std::optional<XPictures::Patch> patch = pictures.take_patch(handle); patch && !x.lost)
             top.put(patch->at, std::move(patch->pixels));
     }
@@ -118,6 +120,8 @@ void XSession::wait(int descriptor) {
     XClock::time_point deadline = std::min(keyboard.deadline(), clipboard.deadline());
     for (const Leaving& each : leaving)
         deadline = std::min(deadline, each.deadline);
+    for (const auto& [handle, top] : windows)
+        deadline = std::min(deadline, top.deadline());
     const int64_t ms = std::chrono::ceil<std::chrono::milliseconds>(deadline - XClock::now()).count();
     pollfd sources[] = {{descriptor, POLLIN, 0}, {ConnectionNumber(x.display), POLLIN, 0}};
     poll(sources, std::size(sources), deadline == X_NEVER ? -1 : std::max<int64_t>(ms, 0));
@@ -154,7 +158,11 @@ void XSession::handle_event(XEvent& event) {
     case ButtonRelease:
     case MotionNotify:
     case EnterNotify:
-    case LeaveNotify: return mouse.handle_event(event, top.handle);
+    case LeaveNotify:
+        top.note_corner({event.xbutton.x_root - event.xbutton.x, event.xbutton.y_root - event.xbutton.y});
+        if (event.type == ButtonPress || event.type == ButtonRelease)
+            settle_places();
+        return mouse.handle_event(event, top.handle);
     case Expose:
         return pictures.expose(top.handle, WsRect::at({event.xexpose.x, event.xexpose.y},
                                                       {event.xexpose.width, event.xexpose.height}));
@@ -167,6 +175,12 @@ void XSession::handle_event(XEvent& event) {
     }
 }
 
+// The layer looks for a click's window among all of them.
+void XSession::settle_places() {
+    for (auto& [handle, top] : windows)
+        top.settle_for_click(layer);
+}
+
 void XSession::handle_left_event(const XEvent& event) {
     const auto found = std::ranges::find(leaving, event.xany.window,
                                          [](const Leaving& each) { return each.window.mapped().id(); });
@@ -176,9 +190,9 @@ void XSession::handle_left_event(const XEvent& event) {
 
 void XSession::handle_root_event(const XEvent& event) {
     switch (event.type) {
-    case MotionNotify:
     case ButtonPress:
-    case ButtonRelease: return mouse.handle_event(event, 0);
+    case ButtonRelease: settle_places(); [[fallthrough]];
+    case MotionNotify: return mouse.handle_event(event, 0);
     case ConfigureNotify: return learn_facts();
     case PropertyNotify:
         if (event.xproperty.atom == XA_RESOURCE_MANAGER || event.xproperty.atom == x.atom("_NET_WORKAREA") ||

@@ -63,6 +63,7 @@ private:
 
     void handle_event(XEvent& event);
     void handle_root_event(const XEvent& event);
+    void settle_places();
     void learn_facts();
 
     WsDisplayEvents& layer;

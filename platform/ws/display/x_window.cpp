@@ -11,6 +11,7 @@ namespace {
 
 constexpr unsigned long FROM_APPLICATION = 1; // It tells a window manager who asks.
 constexpr size_t MOST_ECHOES = 256;
+constexpr std::chrono::milliseconds TIME_TO_SETTLE(200);
 
 // The protocol has 16 bits for a coordinate, and no empty windows.
 WsRect representable(const WsRect& rect) {
@@ -194,8 +195,11 @@ void XTopWindow::ask_for_state(WsDisplayState before) {
     const auto ask = [&](bool wanted, Atom state, Atom other) {
         x.ask_manager(window, "_NET_WM_STATE", {wanted, state, other, FROM_APPLICATION});
     };
-    if (shown.state == WsDisplayState::Minimized)
+    if (shown.state == WsDisplayState::Minimized) {
+        settles_at = X_NEVER;
+        await_answer();
         return minimize();
+    }
     if (before == WsDisplayState::Minimized) {
         XMapRaised(x.display, window);
         if (viewable) // Some managers keep a minimised window mapped, and bring it back only with the keys.
@@ -212,6 +216,7 @@ void XTopWindow::ask_for_place(const WsRect& wanted, bool is_reported) {
         expect_echo(asked_of_desktop, rect);
     if (!is_arranged(shown.state))
         XMoveResizeWindow(x.display, window, rect.left, rect.top, rect.width(), rect.height());
+    await_answer();
 }
 
 void XTopWindow::change(const WsDisplayWindow& before, const WsDisplayWindow& state, Window owner) {
@@ -308,6 +313,7 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
         if (shown.state == WsDisplayState::Minimized)
             state_then = shown.state; // The manager may have brought it back at once.
         note_change(layer);
+        await_answer();
         if (x.next_focus == window)
             activate();
         else if (is_managed() && !x.user_is_elsewhere)
@@ -327,6 +333,12 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
     }
 }
 
+// Windows that the layer itself arranges are normal ones to the manager.
+WsDisplayState XTopWindow::state_to_desktop() {
+    return shown.state == WsDisplayState::Minimized || is_arranged(shown.state) ? shown.state
+                                                                                : WsDisplayState::Normal;
+}
+
 WsDisplayState XTopWindow::state_on_desktop() {
     const std::vector<unsigned long> states = x.numbers(window, "_NET_WM_STATE");
     const auto has = [&](const char* state) {
@@ -343,7 +355,7 @@ WsDisplayState XTopWindow::state_on_desktop() {
 
 // The event's own numbers may count from a manager's frame, so the server is asked. Some managers size the
 // window before they tell its new state, and some afterwards, so both are looked at each time.
-void XTopWindow::note_change(WsDisplayEvents& layer) {
+void XTopWindow::note_change(WsDisplayEvents& layer, bool must_settle) {
     XWindowAttributes attributes;
     WsPoint corner;
     Window child;
@@ -357,10 +369,23 @@ void XTopWindow::note_change(WsDisplayEvents& layer) {
     const WsRect rect = state != WsDisplayState::Minimized
                             ? WsRect::at(corner, {attributes.width, attributes.height})
                             : place_then;
-    const bool has_moved = std::exchange(place_then, rect) != rect && !is_echo(asked_of_desktop, rect);
+    const bool is_elsewhere =
+        rect != representable(shown.rect) && state != WsDisplayState::Minimized && state == state_to_desktop();
+    const bool is_news = std::exchange(place_then, rect) != rect;
+    if (is_news) { // The manager is at work, and may be about to do the rest.
+        moved_at = XClock::now();
+        settles_at = X_NEVER;
+    }
+    const bool is_refused = must_settle && is_elsewhere;
+    const bool has_moved = is_refused || (is_news && !is_echo(asked_of_desktop, rect));
     const bool has_changed = std::exchange(state_then, state) != state && state != shown.state;
-    if (!has_moved && !has_changed)
+    if (!has_moved && !has_changed) {
+        if (is_elsewhere)
+            doubt_place();
         return;
+    }
+    if (must_settle)
+        refusal = {representable(shown.rect), x.input_time, time_to_settle()};
     asked_of_desktop.clear(); // The layer will follow this report, and so must hear of the rest too.
     shown.rect = rect;
     if (has_changed)
@@ -370,4 +395,40 @@ void XTopWindow::note_change(WsDisplayEvents& layer) {
     if (has_changed && (shown.min_size != shown.max_size || shown.max_size == rect.size()))
         set_limits();
     layer.window_changed(handle, shown.state, rect);
+}
+
+// A program that hears of a refusal may ask for the same at once, and so on for ever. So it hears later each
+// time, until the user does something.
+std::chrono::milliseconds XTopWindow::time_to_settle() const {
+    const bool again = refusal.wish == representable(shown.rect) && refusal.input_time == x.input_time;
+    return again ? 2 * refusal.took : TIME_TO_SETTLE;
+}
+
+// An earlier place may still be told while the next wish is on its way, so only one that stays is believed.
+void XTopWindow::doubt_place() {
+    settles_at = std::min(settles_at, XClock::now() + time_to_settle());
+}
+
+// Some managers never say that they refuse, nor where they have put a new window.
+void XTopWindow::await_answer() {
+    constexpr int PATIENCE = 5;
+    settles_at = std::min(settles_at, XClock::now() + PATIENCE * time_to_settle());
+}
+
+void XTopWindow::note_corner(WsPoint corner) {
+    if (corner != representable(shown.rect).origin())
+        doubt_place();
+}
+
+void XTopWindow::settle(WsDisplayEvents& layer) {
+    settles_at = X_NEVER;
+    if (shown.state == WsDisplayState::Minimized)
+        state_then = shown.state; // If the manager has left it open, that is news.
+    note_change(layer, true);
+}
+
+void XTopWindow::settle_for_click(WsDisplayEvents& layer) {
+    const bool is_at_rest = XClock::now() > moved_at + TIME_TO_SETTLE;
+    if (settles_at != X_NEVER && is_at_rest && shown.state != WsDisplayState::Minimized)
+        settle(layer);
 }

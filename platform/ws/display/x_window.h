@@ -37,6 +37,14 @@ public:
     // It takes the events about the window itself, and tells the layer what wasn't the layer's own doing.
     void handle_event(const XEvent& event, WsDisplayEvents& layer);
 
+    // A window that isn't where the layer has it, and stays there until the deadline, is reported then. So a
+    // manager can refuse a wish. Each event of the mouse tells where the window's corner is, and some managers
+    // tell it by nothing else.
+    void note_corner(WsPoint corner);
+    XClock::time_point deadline() const { return settles_at; }
+    void settle(WsDisplayEvents& layer);
+    void settle_for_click(WsDisplayEvents& layer); // which can't wait
+
 private:
     bool is_managed() const {
         return shown.role == WsDisplayRole::Main || shown.role == WsDisplayRole::Owned;
@@ -53,7 +61,11 @@ private:
     void ask_for_state(WsDisplayState before);
     void ask_for_place(const WsRect& wanted, bool is_reported);
     WsDisplayState state_on_desktop();
-    void note_change(WsDisplayEvents& layer);
+    WsDisplayState state_to_desktop();
+    void note_change(WsDisplayEvents& layer, bool must_settle = false);
+    std::chrono::milliseconds time_to_settle() const;
+    void doubt_place();
+    void await_answer();
 
     XConnection& x;
     Window window;
@@ -68,4 +80,11 @@ private:
     WsDisplayState state_then; // This and the next are as the desktop last had them.
     WsRect place_then;
     std::deque<WsRect> asked_of_desktop;
+    XClock::time_point moved_at; // by the manager
+    XClock::time_point settles_at = X_NEVER;
+    struct { // the last of which the layer has heard
+        WsRect wish;
+        Time input_time;
+        std::chrono::milliseconds took;
+    } refusal = {};
 };

@@ -290,8 +290,9 @@ private:
 
     // While a button is down the mouse stays with its thread, which may be about to take the capture.
     void queue_for_pointer(WsInput input, WsWindow window, WsPoint point, WsModifiers modifiers) {
+        // A window that isn't at the point may be about to hear that it has been moved there.
         const WsWindowRecord* top = ws_find_window(window);
-        if (top && !top->rect.contains(point))
+        if (top && !top->rect.contains(point) && (ws_shared().captor || any_button_is_down()))
             top = ws_top_level_at(point);
         WsQueue* queue = queue_of(ws_shared().captor);
         if (!queue && any_button_is_down())
