@@ -467,6 +467,148 @@ end event
                               "anew\n1 2 5old main\n");
 }
 
+// A patch comes while the application works: the classes that it has used by then keep their versions, and
+// those that come later know the patch's.
+TEST_F(Versions, WhatALatePatchHasIsOfTheSameClassesAsWhatWasThereBefore) {
+    const auto classes = [](const std::string& library, const std::string& point, const std::string& fields) {
+        return Sources{{library + ".sra", "global type " + library + " from application\nend type\n"},
+                       {"s_point.srs", "global type s_point from structure\n" + point + "end type\n"},
+                       {"e_side.srs", "global type e_side enumerated\nleft_side!,\nright_side!\nend type\n"},
+                       {"n_base.sru", user_object("n_base", "nonvisualobject", fields, "")},
+                       {"n_heir.sru", user_object("n_heir", "n_base", "", "")},
+                       {"n_value.sru", "global type n_value from nonvisualobject" +
+                                           std::string(library == "main" ? " autoinstantiate" : "") +
+                                           "\nend type\ntype variables\n" + fields + "end variables\n"},
+                       {"n_problem.sru", user_object("n_problem", "runtimeerror", fields, "")}};
+    };
+    Sources sources = classes("main", "long x\nlong y\n", "long x\nlong lost\n");
+    sources["n_maker.sru"] =
+        user_object("n_maker", "nonvisualobject", "", R"(public function s_point point (long n);
+s_point made
+made.x = n
+made.y = 2
+return made
+end function
+public function n_base heir (long n);
+n_heir made
+made = create n_heir
+made.x = n
+made.lost = 4
+return made
+end function
+public function e_side side ();
+return right_side!
+end function
+public function n_value value ();
+n_value made
+return made
+end function
+public function any things ();
+any made[]
+made = {point(5), heir(6), side()}
+return made
+end function
+public subroutine fail ();
+n_problem problem
+problem = create n_problem
+problem.x = 7
+throw problem
+end subroutine
+public function string sum (s_point point, n_base base, s_point points[]);
+return String(point.x + base.x + UpperBound(points))
+end function
+public function string move (ref s_point point, ref n_base base);
+point.x++
+base = heir(point.x)
+return "moved"
+end function
+)");
+    const std::string user = R"(public function string run (n_maker maker);
+nonvisualobject other
+string seen
+s_point point, own, points[]
+n_base base
+n_heir heir
+n_value value
+e_side side
+any things[]
+long i
+other = maker
+own.x = 1
+own.y = 2
+for i = 1 to 11
+    try
+        choose case i
+        case 1
+            point = maker.point(1)
+            seen += String(point.x) + String(point.y) + String(point = own) + String(maker.point(2) = own)
+        case 2
+            base = maker.heir(3)
+            heir = base
+            seen += String(heir.x)
+        case 3
+            things = maker.things()
+            point = things[1]
+            heir = things[2]
+            side = things[3]
+            seen += String(point.x) + String(heir.x) + String(things[3] = right_side!) + String(side = maker.side())
+        case 4
+            maker.fail()
+        case 5
+            points = {own, maker.point(3)}
+            seen += String(points[1].x) + String(points[2].x)
+        case 6
+            base = create n_heir
+            base.x = 10
+            seen += maker.sum(own, base, points)
+        case 7
+            seen += other.dynamic sum(own, base, points)
+        case 8
+            seen += String(base.lost)
+        case 9
+            seen += maker.move(own, base) + String(own.x) + String(base.x)
+        case 10
+            seen += other.dynamic move(own, base) + String(own.x) + String(base.x)
+        case 11
+            value = maker.value()
+        end choose
+    catch (n_problem problem)
+        seen += "problem " + String(problem.x)
+    catch (runtimeerror e)
+        seen += "error " + String(e.number)
+    end try
+    seen += ", "
+next
+return seen
+end function
+)";
+    for (const std::string name : {"n_early", "n_late"})
+        sources[name + ".sru"] = user_object(name, "nonvisualobject", "", user);
+    build("main", sources);
+    build("patch", classes("patch", "long y\nlong x\n", "string added\nlong x\n"));
+    build("app", {{"app.sra", R"(global type app from application
+end type
+event open;
+nonvisualobject maker, early, late
+string name = "n_maker"
+SetLibraryList("main")
+maker = create using name
+name = "n_early"
+early = create using name
+MessageBox("before", early.dynamic run(maker))
+SetLibraryList("patch,main")
+name = "n_late"
+late = create using name
+MessageBox("late", late.dynamic run(maker))
+MessageBox("early", early.dynamic run(maker))
+end event
+)"}});
+    const std::string all = "\n12truefalse, 3, 56truetrue, problem 7, 13, 13, 13, ";
+    const std::string without_patch = all + "0, moved22, moved33, , \n";
+    EXPECT_EQ(shell("./app"), "before" + without_patch + "late" + all +
+                                  "error 13, moved22, moved33, error 23, \nearly" + without_patch);
+}
+
 // The object's session has got the newer library, its caller works on with the older one.
 TEST_F(Versions, AnObjectOfAnotherSessionMayHaveANewerClass) {
     const auto add = [&](const std::string& name, Sources sources) {

@@ -89,7 +89,10 @@ uint16_t class_cost(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* gr
     const OB_CLASS_REF wanted = ob_resolve_class(ctx, group, parameter.type);
     if (wanted == OB_NO_CLASS_REF)
         return NO;
-    const auto found = std::ranges::find(argument.chain, wanted);
+    const auto is_wanted = [&](const OB_CLASS_REF& type) {
+        return ob_is_same_class(ctx, type, wanted);
+    };
+    const auto found = std::ranges::find_if(argument.chain, is_wanted);
     if (found != argument.chain.end())
         return static_cast<uint16_t>(found - argument.chain.begin());
 
@@ -97,7 +100,7 @@ uint16_t class_cost(COB_THIS* ctx, const OB_RATED_ACTUAL& argument, OB_GROUP* gr
     uint16_t cost = OB_COST_DESCENDANT;
     while (walk.up()) {
         ++cost;
-        if (walk.at() == argument.chain.front())
+        if (ob_is_same_class(ctx, walk.at(), argument.chain.front()))
             return cost;
     }
     return NO;

@@ -13,6 +13,7 @@
 #include "groups/loading/obgrptab.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 #include <span>
 
@@ -110,14 +111,14 @@ uint32_t ob_convert_argument(COB_THIS* ctx, OBDATA* argument, const OBDATA* targ
     const OBDATA* cell = rt_argument_cell(ctx, argument);
     const bool same_shape = value.array == target->is_array() &&
                             (!value.array || has_shape(cell ? cell->array : nullptr, definition));
-    const bool is_same = *given == *declared && same_shape;
+    const bool is_same = ob_is_same_class(ctx, *given, *declared) && same_shape;
     if (target->is_packet()) {
         // What the variable holds at the moment doesn't matter, but what it can hold.
         if (argument->packet->type == OB_ANY || target->type == OB_ANY)
             return argument->packet->type == target->type && (!target->is_array() || same_shape);
-        const bool descends =
-            is_object_class(*given) && is_object_class(*declared) &&
-            ob_is_an_ancestor(ctx, given->group, given->handle, declared->group, declared->handle, nullptr);
+        const bool descends = is_object_class(*given) && is_object_class(*declared) &&
+                              std::abs(ob_find_type_ancestor(ctx, declared->group, declared->handle,
+                                                             given->group, given->handle)) == 1;
         return is_same || (descends && same_shape);
     }
     if (is_same)

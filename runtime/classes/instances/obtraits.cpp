@@ -3,12 +3,15 @@
 #include "classes/types/obtype.h"
 #include "core/symbols/obconst.h"
 #include "engine/calls/rtroutine.h"
+#include "engine/errors/rttrial.h"
 #include "engine/loop/rtinstancecells.h"
 #include "engine/loop/rtsites.h"
 #include "numbers/classes.h"
 #include "numbers/slots.h"
 
+#include <algorithm>
 #include <span>
+#include <vector>
 
 namespace {
 
@@ -110,6 +113,25 @@ bool ob_is_mere_value(const OB_RUNTIME_CLASS* type) {
     while (type->ancestor && ob_handle_kind(type->handle) != OB_HANDLE_SYSTEM)
         type = type->ancestor;
     return type->handle == classes::nonvisualobject;
+}
+
+// A class can contain itself by its arrays.
+bool ob_can_be_spared(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    const Trial trial(ctx); // A class that no array has needed yet may not be there.
+    std::vector<OB_RUNTIME_CLASS*> parts = {type};
+    for (size_t i = 0; i < parts.size(); ++i) {
+        OB_RUNTIME_CLASS* const part = parts[i];
+        if (!part || !ob_is_mere_value(part) || ob_has_destructor(ctx, part))
+            return false;
+        for (const OBDATA& field : std::span(part->image, part->field_count)) {
+            if (!ob_names_class(field.type) || ob_subkind(field.flags) != OB_CLASS_AUTOMATIC)
+                continue;
+            OB_RUNTIME_CLASS* inner = ob_get_runtime_class(ctx, part->group, field.type);
+            if (std::ranges::find(parts, inner) == parts.end())
+                parts.push_back(inner);
+        }
+    }
+    return true;
 }
 
 OB_CLASS_TRAITS ob_find_class_traits(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {

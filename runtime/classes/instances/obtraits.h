@@ -21,6 +21,13 @@ bool ob_is_filled_quietly(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
 // Whether the class's instances are values that are nothing but their fields: structures, and automatic
 // classes with which the system has nothing to do.
 bool ob_is_mere_value(const OB_RUNTIME_CLASS* type);
+// Whether a script runs when such a value itself ends.
+inline bool ob_has_destructor(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+    return !type->is_structure && !ob_class_traits(ctx, type).ignores_destroy;
+}
+// Whether the class's instances, and all that they can have in their fields and arrays, are mere values
+// without one. Then nobody can tell whether a copy was made and ended, or a variable that is never used.
+bool ob_can_be_spared(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
 
 // What a session remembers (engine/loop/rtsites.h) of a class whose fields are of others that aren't made
 // yet: it is good until the next one is.

@@ -3,6 +3,7 @@
 #include "classes/types/obclass.h"
 #include "classes/types/obtype.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "kx_log.h"
 #include "shr/text/shr_text.h"
 
@@ -12,11 +13,12 @@ const OB_TYPE_DESCRIPT* descriptor_of(const OB_CLASS_REF& type) {
     return ob_declared_descriptor(type.group, type.handle);
 }
 
-// Whether `wanted` is a proper ancestor. Both are resolved.
-bool has_ancestor(COB_THIS* ctx, const OB_CLASS_REF& type, const OB_CLASS_REF& wanted) {
+// Whether a proper ancestor of the resolved class is the wanted one.
+template <class IsWanted>
+bool has_ancestor(COB_THIS* ctx, const OB_CLASS_REF& type, IsWanted is_wanted) {
     AncestorWalk walk(ctx, type);
     while (walk.up()) {
-        if (walk.at() == wanted)
+        if (is_wanted(walk.at()))
             return true;
     }
     return false;
@@ -45,13 +47,17 @@ bool is_same_group(const OB_GROUP* a, const OB_GROUP* b) {
 int32_t relation(COB_THIS* ctx, const Pair& pair) {
     if (pair.status != 1)
         return 0;
-    if (pair.a == pair.b)
+    if (ob_is_same_class(ctx, pair.a, pair.b))
         return 1;
     const OB_TYPE_DESCRIPT* a = descriptor_of(pair.a);
     const OB_TYPE_DESCRIPT* b = descriptor_of(pair.b);
     if (!a || !b || !a->class_decl || !b->class_decl)
         return 0;
-    const int32_t found = has_ancestor(ctx, pair.b, pair.a) ? 1 : has_ancestor(ctx, pair.a, pair.b) ? 2 : 0;
+    const auto is_above = [ctx](const OB_CLASS_REF& upper, const OB_CLASS_REF& lower) {
+        return has_ancestor(ctx, lower,
+                            [&](const OB_CLASS_REF& at) { return ob_is_same_class(ctx, at, upper); });
+    };
+    const int32_t found = is_above(pair.a, pair.b) ? 1 : is_above(pair.b, pair.a) ? 2 : 0;
     return a->decl->flags & b->decl->flags & OB_DECL_AUTOMATIC ? -found : found;
 }
 
@@ -59,6 +65,17 @@ int32_t relation(COB_THIS* ctx, const Pair& pair) {
 
 OB_CLASS_REF ob_resolve_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle) {
     return ob_class_indirect(ctx, &group, &handle) == 1 ? OB_CLASS_REF{group, handle} : OB_NO_CLASS_REF;
+}
+
+bool ob_is_same_class(COB_THIS* ctx, const OB_CLASS_REF& a, const OB_CLASS_REF& b) {
+    if (a == b)
+        return true;
+    if (ctx->clear_new_data != OB_SEVERAL_FILES || a.group == b.group)
+        return false;
+    const OB_TYPE_DESCRIPT *one = descriptor_of(a), *other = descriptor_of(b);
+    return one && other && !((one->decl->flags ^ other->decl->flags) & OB_DECL_AUTOMATIC) &&
+           shr_names_equal(a.group->name_text(), b.group->name_text()) &&
+           shr_names_equal(ob_declared_name(a.group, a.handle), ob_declared_name(b.group, b.handle));
 }
 
 bool AncestorWalk::up() {
@@ -84,7 +101,9 @@ uint32_t ob_is_an_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROU
     const Pair pair = resolve(ctx, group_a, a, group_b, b);
     if (status)
         *status = pair.status;
-    return pair.status == 1 && (pair.a == pair.b || has_ancestor(ctx, pair.a, pair.b));
+    return pair.status == 1 && (pair.a == pair.b || has_ancestor(ctx, pair.a, [&](const OB_CLASS_REF& at) {
+                                    return at == pair.b;
+                                }));
 }
 
 uint32_t ob_is_class_descendant(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b, uint32_t* status) {

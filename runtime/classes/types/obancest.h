@@ -15,6 +15,11 @@ constexpr bool ob_is_system_class(const OB_CLASS_REF& type) {
 // The handle and its group resolved; OB_NO_CLASS_REF when the class isn't there.
 OB_CLASS_REF ob_resolve_class(COB_THIS* ctx, OB_GROUP* group, uint16_t handle);
 
+// Whether these resolved classes are one, or versions of one that came with different files: what is of the
+// one can stand where the other is wanted (groups/loading/obversions.h). A class that has become automatic is
+// another one, since that decides who has an instance of his own.
+bool ob_is_same_class(COB_THIS* ctx, const OB_CLASS_REF& a, const OB_CLASS_REF& b);
+
 // Goes up from a resolved class through its ancestors. There is a limit, so that cyclic ancestors in stale
 // libraries end the walk.
 class AncestorWalk {

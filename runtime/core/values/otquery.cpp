@@ -1,6 +1,8 @@
 #include "core/values/otquery.h"
 
 #include "classes/instances/obrtclass.h"
+#include "classes/types/obancest.h"
+#include "classes/types/obdigest.h"
 #include "core/arrays/obarray.h"
 #include "core/arrays/otarray.h"
 #include "core/context/objapi.h"
@@ -10,13 +12,16 @@
 #include "engine/errors/rterror.h"
 #include "engine/operators/otoperator.h"
 #include "groups/loading/obgrptab.h"
+#include "groups/loading/obversions.h"
 #include "h/obremote.h"
 #include "kx_log.h"
 #include "numbers/errors.h"
 #include "shr/text/shr_text.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
+#include <vector>
 
 // --- Values ------------------------------------------------------------------------------------------------
 
@@ -162,6 +167,26 @@ uint32_t ot_is_array_eq(COB_THIS* ctx, OB_NARRAY* a, OB_NARRAY* b, uint32_t* nul
     return 1;
 }
 
+static OB_RUNTIME_CLASS* class_of(OB_OBJECT* instance) {
+    OB_RUNTIME_CLASS* type = nullptr;
+    return instance && instance->getClassRef(&type) >= 0 ? type : nullptr;
+}
+
+// The number in B of each of A's fields, where B is of another version of the class; else nothing. A field
+// that B lacks gets one that no field has.
+static std::vector<uint32_t> numbers_in_other_version(COB_THIS* ctx, OB_OBJECT* a, OB_OBJECT* b) {
+    if (ctx->clear_new_data != OB_SEVERAL_FILES)
+        return {};
+    const OB_RUNTIME_CLASS *type = class_of(a), *other = class_of(b);
+    if (!type || !other || *type == *other)
+        return {};
+    std::vector<uint32_t> fields = ob_named_fields(ctx, ob_class_key(type->group->id, type->handle));
+    const std::vector<uint32_t> others = ob_named_fields(ctx, ob_class_key(other->group->id, other->handle));
+    for (uint32_t& field : fields)
+        field = static_cast<uint32_t>(std::ranges::find(others, field) - others.begin());
+    return fields;
+}
+
 uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b, uint32_t* null) {
     *null = 0;
     if (!*a || !*b)
@@ -171,10 +196,12 @@ uint32_t ot_is_struct_eq(COB_THIS* ctx, OB_OBJECT* const* a, OB_OBJECT* const* b
         return 0;
     const uint32_t count = ob_get_no_fields(ctx, *a);
     uint32_t equal = count == ob_get_no_fields(ctx, *b);
+    const std::vector<uint32_t> numbers = numbers_in_other_version(ctx, *a, *b);
     for (uint32_t i = 0; equal && !*null && i < count; i++) {
         OBDATA x;
         OBDATA y;
-        equal = (*a)->getProperty(i, &x) >= 0 && (*b)->getProperty(i, &y) >= 0 && agree(x, y) &&
+        equal = (*a)->getProperty(i, &x) >= 0 &&
+                (*b)->getProperty(i < numbers.size() ? numbers[i] : i, &y) >= 0 && agree(x, y) &&
                 ot_is_value_eq(ctx, &x, &y, null);
     }
     return equal;
@@ -187,11 +214,6 @@ uint32_t ot_set_array_item(COB_THIS* ctx, const OBDATA* cell, uint32_t item, OBD
         return 0;
     OBDATA* element = ot_array_index(ctx, cell->array, item - 1);
     return element && ot_set_lvalue(ctx, ob_key_group(cell->array->element_type), element, value, false);
-}
-
-static OB_RUNTIME_CLASS* class_of(OB_OBJECT* instance) {
-    OB_RUNTIME_CLASS* type = nullptr;
-    return instance && instance->getClassRef(&type) >= 0 ? type : nullptr;
 }
 
 uint32_t ot_set_obinst_var(COB_THIS* ctx, OB_OBJECT* instance, uint32_t field, OBDATA* value) {

@@ -164,7 +164,7 @@ uint32_t to_enumerated(COB_THIS* ctx, const uint16_t* operands, OB_VALUE_SLOT*) 
     const uint16_t meant_in = node.slot.group == OB_NO_GROUP ? current_group(ctx) : node.slot.group;
     const OB_CLASS_KEY actual = ob_enum_class(node, meant_in);
     OB_GROUP* group = ob_group_data(ctx, ob_key_group(actual));
-    if (!ot_class_ref_eq(ctx, group, ob_key_type(actual), ctx->curr_group, handle))
+    if (ob_find_type_ancestor(ctx, group, ob_key_type(actual), ctx->curr_group, handle) != 1)
         return refused(ctx, slot, OB_NEW_ENUM, handle,
                        ot_any_not_convertible(ctx, group, ob_key_type(actual), ctx->curr_group, handle));
     sf_set(slot, sf_number<OB_UINT>(slot), node.flags, handle, current_group(ctx));

@@ -96,6 +96,12 @@ bool refers(const Variable& variable, const OBDATA& cell) {
     return variable.kind == Variable::Object || (variable.kind == Variable::Any && cell.is_object());
 }
 
+// As ob_leave_to_parameter, but the parameter may have got something else while the call was unseen.
+void leave_to_parameter(OBDATA* argument) {
+    if (argument->is_object() && !(argument->flags & OB_REFERENCE))
+        argument->instance = nullptr;
+}
+
 // Handlers take a variable's data for a block of its own. Without memory it is null.
 void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     const RT_CALLEE& callee = *call->callee;
@@ -110,8 +116,8 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
         else if ((refers(variable, cell) || variable.kind == Variable::Structure) && cell.instance &&
                  !owns_structure(call, id))
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
-        if (refers(variable, cell) && id < callee.parameters)
-            ob_leave_to_parameter(&arguments_of(call)[id].node, cell);
+        if (id < callee.parameters && (variable.kind == Variable::Object || variable.kind == Variable::Any))
+            leave_to_parameter(&arguments_of(call)[id].node);
     }
 }
 

@@ -22,7 +22,7 @@ std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBD
         ob_names_class(declared.type) && (declared.is_array() || declared.is_object());
     if (holds_instances && ob_subkind(declared.flags) & OB_CLASS_AUTOMATIC) {
         OB_RUNTIME_CLASS* type = rt_known_class(ctx, group, declared.type);
-        if (!rt_is_quiet_structure(ctx, type))
+        if (!rt_is_quiet_structure(ctx, type) || !ob_can_be_spared(ctx, type))
             return std::nullopt;
         Variable described = {Variable::Late};
         if (!declared.is_array() && ob_class_traits(ctx, type).is_data)
@@ -68,7 +68,8 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
         const bool has_instances = ob_is_class_type(declared.type);
         OB_RUNTIME_CLASS* type =
             has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
-        const bool can_be_passed = has_instances ? type && is_only_read && can_be_own
+        const bool is_spared = type && (is_read_only || !type->is_automatic || ob_can_be_spared(ctx, type));
+        const bool can_be_passed = has_instances ? is_spared && is_only_read && can_be_own
                                    : declared.type == OB_ANY
                                        ? is_only_read && can_be_own
                                        : is_read_only || can_be_own || (is_only_read && is_marked);

@@ -34,9 +34,9 @@ public:
     // these have to miss what takes its place. That holds for a structure that is assigned to itself, too,
     // and for those in it, which are left to the handlers.
     bool overwrite(OB_OBJECT_LOCAL* kept, OB_OBJECT_LOCAL* value) {
-        const OB_RUNTIME_CLASS* type = value->runtimeClass();
-        if (kept->runtimeClass() != type || kept->holderCount() != 1 || kept->parent() != value->parent() ||
-            kept->underlying_object || is_borrowed(kept))
+        OB_RUNTIME_CLASS* const type = value->runtimeClass();
+        if (kept->runtimeClass() != type || ob_has_destructor(ctx_, type) || kept->holderCount() != 1 ||
+            kept->parent() != value->parent() || kept->underlying_object || is_borrowed(kept))
             return false;
         if (kept == value)
             return std::ranges::none_of(kept->allFields(), [](const OBDATA& field) {
@@ -217,11 +217,14 @@ uint32_t rt_copy_plain_fields(COB_THIS* ctx, OBDATA* to, const OBDATA* from, uin
 }
 
 // Null when the cell has none.
-static OB_OBJECT_LOCAL* structure_in(const OBDATA* cell) {
+static OB_OBJECT_LOCAL* assigned_instance(const OBDATA* cell) {
     constexpr uint16_t HOW = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
     const bool is_object =
         (cell->flags & HOW) == (OB_NEW_POINTER & HOW) && !cell->is_packet() && ob_names_class(cell->type);
-    OB_OBJECT_LOCAL* instance = is_object ? ob_as_local(cell->instance) : nullptr;
+    return is_object ? ob_as_local(cell->instance) : nullptr;
+}
+static OB_OBJECT_LOCAL* structure_in(const OBDATA* cell) {
+    OB_OBJECT_LOCAL* instance = assigned_instance(cell);
     return instance && ob_is_mere_value(instance->runtimeClass()) ? instance : nullptr;
 }
 
@@ -240,7 +243,7 @@ static bool take_structure(COB_THIS* ctx, OBDATA* target, OB_OBJECT_LOCAL* value
 
 bool rt_assign_structure(COB_THIS* ctx, OBDATA* target, const OBDATA* value, const RT_BORROWERS& borrowers) {
     OB_OBJECT_LOCAL* from = structure_in(value);
-    OB_OBJECT_LOCAL* kept = structure_in(target);
+    OB_OBJECT_LOCAL* kept = assigned_instance(target); // It has to be of the same class.
     if (!from || !kept || target->flags & OB_REFERENCE || ob_in_development(ctx))
         return false;
     if (!from->holderCount())

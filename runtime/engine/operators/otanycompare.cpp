@@ -1,6 +1,7 @@
 // Comparisons of values of any type.
 #include "classes/instances/obobjloc.h"
 #include "classes/queries/obclassinfo.h"
+#include "classes/routines/obslots.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obenum.h"
 #include "core/context/obmemory.h"
@@ -78,14 +79,17 @@ OB_OBJECT* instance_of(const OBDATA* value) {
 
 // Two groups may know one class under different handles, so the instances themselves are asked.
 bool are_of_one_class(COB_THIS* ctx, OB_OBJECT* left, OB_OBJECT* right) {
-    return left && right && ob_get_obinst_class_hndl(ctx, left) == ob_get_obinst_class_hndl(ctx, right);
+    if (!left || !right)
+        return false;
+    const OB_CLASS_KEY a = ob_get_obinst_class_hndl(ctx, left), b = ob_get_obinst_class_hndl(ctx, right);
+    return a == b || ob_is_same_class(ctx, ob_resolve_class(ctx, a), ob_resolve_class(ctx, b));
 }
 
 bool are_of_one_enumeration(COB_THIS* ctx, const OBDATA* left, const OBDATA* right) {
     const uint16_t group = ctx->curr_group ? ctx->curr_group->id : OB_NO_GROUP;
     const OB_CLASS_KEY a = ob_enum_class(*left, group), b = ob_enum_class(*right, group);
-    return ot_class_ref_eq(ctx, ob_group_data(ctx, ob_key_group(a)), ob_key_type(a),
-                           ob_group_data(ctx, ob_key_group(b)), ob_key_type(b));
+    return ob_find_type_ancestor(ctx, ob_group_data(ctx, ob_key_group(a)), ob_key_type(a),
+                                 ob_group_data(ctx, ob_key_group(b)), ob_key_type(b)) == 1;
 }
 
 bool are_comparable(COB_THIS* ctx, OT_RELATION relation, const OBDATA* left, const OBDATA* right) {
