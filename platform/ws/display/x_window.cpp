@@ -369,8 +369,8 @@ void XTopWindow::note_change(WsDisplayEvents& layer, bool must_settle) {
     const WsRect rect = state != WsDisplayState::Minimized
                             ? WsRect::at(corner, {attributes.width, attributes.height})
                             : place_then;
-    const bool is_elsewhere =
-        rect != representable(shown.rect) && state != WsDisplayState::Minimized && state == state_to_desktop();
+    const bool is_elsewhere = rect != representable(shown.rect) && state != WsDisplayState::Minimized &&
+                              state == state_to_desktop();
     const bool is_news = std::exchange(place_then, rect) != rect;
     if (is_news) { // The manager is at work, and may be about to do the rest.
         moved_at = XClock::now();

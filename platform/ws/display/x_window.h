@@ -38,8 +38,8 @@ public:
     void handle_event(const XEvent& event, WsDisplayEvents& layer);
 
     // A window that isn't where the layer has it, and stays there until the deadline, is reported then. So a
-    // manager can refuse a wish. Each event of the mouse tells where the window's corner is, and some managers
-    // tell it by nothing else.
+    // manager can refuse a wish. Each event of the mouse tells where the window's corner is, and some
+    // managers tell it by nothing else.
     void note_corner(WsPoint corner);
     XClock::time_point deadline() const { return settles_at; }
     void settle(WsDisplayEvents& layer);
