@@ -168,6 +168,7 @@ void ws_activate(WsWindow window, WsActivation how) {
         return;
 
     queue.active = window;
+    ws_frame_forget_menu_key();
     ws_with(window, come_to_front);
     if (!ws_is_within(ws_capture(), window))
         ws_cancel_capture();

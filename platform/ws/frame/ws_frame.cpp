@@ -119,9 +119,9 @@ void press_again(WsWindow window, uintptr_t hit, WsPoint point) {
 
 // --- The keys ----------------------------------------------------------------------------------------------
 
-// Alt or F10, while it is down and nothing else has come: no key, no button or wheel of the mouse, and
-// nothing that the desktop has taken for itself. Its release then leads to the menu. F10 with Shift is kept
-// as VK_APPS, the key for which it stands in.
+// Alt or F10, while it is down and nothing else has come: no key, no button or wheel of the mouse, no other
+// window, and nothing that the desktop has taken for itself. Its release then leads to the menu. F10 with
+// Shift is kept as VK_APPS, the key for which it stands in.
 thread_local uint32_t menu_key = 0;
 
 bool any_key_is_down() {
@@ -161,7 +161,6 @@ void watch(const WsMessage& message) {
     case WM_SYSKEYDOWN: return key_down(message);
     case WM_KEYUP:
     case WM_SYSKEYUP: return key_up(message);
-    case WM_KILLFOCUS: menu_key = 0; return;
     case WM_CANCELMODE: return ws_end_menu_of(message.window);
     case WM_NCCREATE:
         if (const auto* creation = ws_record<WsCreation>(message.lparam); creation && creation->menu)

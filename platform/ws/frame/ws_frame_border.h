@@ -22,8 +22,8 @@ void ws_paint_frame(WsWindow window, WsDc dc);
 // The pointer, last reported over this frame, is no longer there.
 void ws_frame_pointer_left(WsWindow window);
 
-// The user has clicked, turned the wheel, or pressed something that isn't reported. If he holds Alt or F10,
-// its release won't open the menu.
+// The user has clicked, turned the wheel or pressed what isn't reported, or another window has become active.
+// If he holds Alt or F10, its release won't open the menu.
 void ws_frame_forget_menu_key();
 
 // --- What the core gives the frame -------------------------------------------------------------------------
