@@ -289,17 +289,21 @@ TEST_F(Display, AWindowIsntTakenForMovedWhileItsFrameIsStillOnItsWay) {
     EXPECT_EQ(events.until("focus 2", "moved"), "");
 }
 
-TEST_F(Display, AManagerThatRefusesAPlaceIsHeard) {
+TEST_F(Display, AWindowThatAManagerLeavesAsItIsIsReported) {
     DesktopPeer manager;
     manager.manage_windows();
     const WsDisplayWindow known = {.rect = {100, 100, 300, 200}, .title = u"first"};
+    WsDisplayWindow wanted = known;
     for (const WsRect& wish : {WsRect{-50, 100, 150, 200}, {100, 100, 400, 150}, {100, 100, 400, 150}}) {
-        WsDisplayWindow wanted = known;
         wanted.rect = wish;
         display->change(FIRST, known, wanted);
         manager.refuse_next_place();
         events.until("moved 1 100,100 200x100");
     }
+    wanted = known;
+    wanted.state = WsDisplayState::Minimized;
+    display->change(FIRST, known, wanted);
+    events.until("moved 1 100,100 200x100"); // Here the manager says nothing.
 }
 
 TEST_F(Display, AClickTellsWhereAManagerHasSilentlyTakenTheWindow) {

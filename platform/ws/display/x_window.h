@@ -37,13 +37,13 @@ public:
     // It takes the events about the window itself, and tells the layer what wasn't the layer's own doing.
     void handle_event(const XEvent& event, WsDisplayEvents& layer);
 
-    // A window that isn't where the layer has it, and stays there until the deadline, is reported then. So a
-    // manager can refuse a wish. Each event of the mouse tells where the window's corner is, and some
-    // managers tell it by nothing else.
+    // A manager can refuse a wish: what isn't as the layer has it, and stays so until the deadline, is
+    // reported then. Each event of the mouse tells where the window's corner is, and some managers tell it by
+    // nothing else.
     void note_corner(WsPoint corner);
     XClock::time_point deadline() const { return settles_at; }
     void settle(WsDisplayEvents& layer);
-    void settle_for_click(WsDisplayEvents& layer); // which can't wait
+    void settle_for_click(WsDisplayEvents& layer); // That can't wait.
 
 private:
     bool is_managed() const {

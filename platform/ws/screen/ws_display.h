@@ -133,8 +133,8 @@ public:
     // The desktop has given the keys to this window, or with 0 to another program.
     virtual void focus_changed(WsWindow window) = 0;
 
-    // The desktop or the user has done this; what the layer itself asked for need not be reported. The
-    // members are those of WsDisplayWindow.
+    // The desktop or the user has done this, or has left the window so against the layer's wish; what the
+    // layer itself asked for and got need not be reported. The members are those of WsDisplayWindow.
     virtual void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect) = 0;
     virtual void close_requested(WsWindow window) = 0;
 
