@@ -36,10 +36,6 @@ void _cm_compiler_error(OB_COMPILER* compiler, uint32_t message, const char16_t*
         {message, 0, 0, text_of(message, name ? name : u""), message == OB_CM_NOT_DECLARED});
 }
 
-OB_COMPILER* cm_get_curr_this(COB_THIS* ctx) {
-    return ob_compiler(ctx);
-}
-
 void cm_free_error_list(OB_COMPILER* compiler) {
     compiler->errors.clear();
 }
@@ -66,11 +62,6 @@ uint32_t cm_src_block_compile(OB_COMPILER* compiler, uint32_t group, const char1
     if (!data)
         _cm_compiler_error(compiler, OB_CM_NO_GROUP, nullptr);
     return data && compile_group(compiler, data, {texts, count}, kinds, pass);
-}
-
-// Groups are compiled from their blocks only.
-uint32_t cm_group_compile(uintptr_t, uintptr_t) {
-    return 0;
 }
 
 uint32_t cm_gen_exe_setup(COB_THIS* ctx, OB_BUILD_RECORD*) {

@@ -111,6 +111,12 @@ bool os_start_program(const std::vector<std::string>& arguments) {
     return has_begun;
 }
 
+std::shared_ptr<std::FILE> os_take_descriptor() {
+    return {std::fopen("/dev/null", "re"), [](std::FILE* file) {
+                file ? std::fclose(file) : 0;
+            }};
+}
+
 void os_open_standard_descriptors() {
     for (const int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
         if (fcntl(descriptor, F_GETFD) < 0)

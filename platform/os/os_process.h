@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -20,6 +22,9 @@ std::vector<std::string> os_split_command_line(std::string_view line); // the ot
 // Lets the process open as many files and connections as the system allows it. By itself a process can open
 // 1,024, for the sake of old programs. So those that it starts get the limit that it had.
 void os_raise_descriptor_limit();
+
+// Keeps one of the process's descriptors until the last holder goes. Null when none is left.
+std::shared_ptr<std::FILE> os_take_descriptor();
 
 // Gives each of the three standard descriptors that is closed the null device. Or the next file that is
 // opened would take its number, and what is meant for a terminal.

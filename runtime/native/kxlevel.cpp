@@ -57,13 +57,6 @@ TalvicLevelObject* ob_get_level_object(COB_THIS* ctx, OB_OBJECT* instance) {
     return field && field->type == OB_HANDLE ? static_cast<TalvicLevelObject*>(field->data) : nullptr;
 }
 
-void ob_set_level_object(COB_THIS* ctx, OB_OBJECT* instance, TalvicLevelObject* object) {
-    if (object)
-        object->bindInstance(ctx, instance);
-    else if (TalvicLevelObject* bound = ob_get_level_object(ctx, instance))
-        bound->bindInstance(ctx, nullptr);
-}
-
 void ob_adopt_level_object(COB_THIS* ctx, OB_OBJECT* instance, std::shared_ptr<TalvicLevelObject> object) {
     object->bindInstance(ctx, instance);
     auto& adopted = kxi_state(ctx).level_objects;

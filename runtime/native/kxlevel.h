@@ -43,8 +43,6 @@ private:
 
 // The result is null for a null instance, and for one without an object, such as one that a script created.
 TalvicLevelObject* ob_get_level_object(COB_THIS* ctx, OB_OBJECT* instance);
-// Binds the two, or with a null object unbinds the instance. It ends no object.
-void ob_set_level_object(COB_THIS* ctx, OB_OBJECT* instance, TalvicLevelObject* object);
 
 // The object of the instance whose built-in function is running; null when it has none of that class.
 template <class Object>

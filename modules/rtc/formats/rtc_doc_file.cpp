@@ -1,5 +1,6 @@
 #include "rtc/formats/rtc_doc_file.h"
 
+#include "rtc/formats/rtc_formats.h"
 #include "shr/text/shr_encoding.h"
 #include "shr/text/shr_text.h"
 #include "ws/ws_byte_reader.h"
@@ -24,8 +25,6 @@ constexpr size_t STYLES = 0xA2, SECTIONS = 0xCA, HEADERS = 0xF2, CHARACTER_PAGES
                  HEADER_SHAPES = 0x1E2, DRAWINGS = 0x22A, BOXES = 0x25A, HEADER_BOXES = 0x26A;
 
 constexpr size_t SECTION_SIZE = 12;
-
-constexpr uint32_t NARROW_CODE_PAGE = 1252;
 
 std::string_view from(std::string_view bytes, size_t offset, size_t size = std::string_view::npos) {
     return bytes.substr(std::min(offset, bytes.size()), size);
@@ -252,7 +251,7 @@ bool DocFile::read_text() {
         if (piece.from != text.size() || piece.to <= piece.from || piece.to > main_->bytes.size() ||
             bytes.size() != (piece.to - piece.from) * piece.unit_size)
             return false;
-        text += piece.unit_size == 1 ? shr_to_wide(bytes, NARROW_CODE_PAGE) : wide(bytes);
+        text += piece.unit_size == 1 ? shr_to_wide(bytes, WESTERN_CODE_PAGE) : wide(bytes);
         text.resize(piece.to);
         pieces_.push_back(piece);
     }

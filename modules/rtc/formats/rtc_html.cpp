@@ -486,9 +486,8 @@ private:
     // letter by a number that has none, it means that of the code page for Western Europe.
     char16_t shown(char16_t unit) const {
         constexpr char16_t FIRST_BULLET = 0xA0, FIRST_WITHOUT = 0x80;
-        constexpr uint32_t WESTERN = 1252;
         if (unit >= FIRST_WITHOUT && unit < FIRST_BULLET)
-            return shr_to_wide(std::string(1, static_cast<char>(unit)), WESTERN).front();
+            return shr_to_wide(std::string(1, static_cast<char>(unit)), WESTERN_CODE_PAGE).front();
         const std::u16string& face = scopes_.back().style.face;
         return unit >= FIRST_BULLET && is_symbol_font(face) ? symbol_of(face, unit) : unit;
     }

@@ -22,6 +22,10 @@ public:
     // In UTF-16 the driver takes each unit whose lower byte is one from D8 to DB, as in Ø and 付, for half a
     // letter. So it writes bytes that lie behind such a text, and loses the end of one that it reads.
     bool passes_utf8() const override { return passes_utf8_; }
+    bool misses_ends() const override { return true; }
+
+    // Its columns of bits take no texts.
+    SQLSMALLINT boolean_type() const override { return SQL_INTEGER; }
 
     // The driver takes the statements in a routine's body for further ones of the text.
     bool has_one_result(Text text) const override {

@@ -102,6 +102,12 @@ public:
     // The driver damages texts in UTF-16, but passes them on as they are in UTF-8.
     virtual bool passes_utf8() const { return false; }
 
+    // The driver misses the end of a text that ends with a letter.
+    virtual bool misses_ends() const { return false; }
+
+    // As text a boolean suits both boolean and integer columns.
+    virtual SQLSMALLINT boolean_type() const { return SQL_WVARCHAR; }
+
     // A statement with more values would crash the driver or break the connection.
     virtual uint16_t most_values() const { return INT16_MAX; }
 

@@ -40,9 +40,8 @@ SQL_TIMESTAMP_STRUCT timestamp_of(const ShrDateTime& moment) {
 }
 
 // Numbers that aren't integers go as their text: so all digits arrive, and they can be compared with any
-// numeric column. A boolean as text suits both boolean and integer columns, but not the bits of MariaDB.
-SQLSMALLINT sql_type_of(const DBI_PARAM& parameter, DbDialect dialect) {
-    const SQLSMALLINT boolean_type = dialect == DbDialect::MariaDb ? SQL_INTEGER : SQL_WVARCHAR;
+// numeric column.
+SQLSMALLINT sql_type_of(const DBI_PARAM& parameter, SQLSMALLINT boolean_type) {
     switch (parameter.type) {
     case DBI_INTEGER: return parameter.boolean ? boolean_type : SQL_INTEGER;
     case DBI_BOOLEAN: return boolean_type;
@@ -139,9 +138,8 @@ DbValue integer_or_text(const std::string& ascii) {
 
 OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
     : session_(session), handle_(SQL_HANDLE_STMT, &session.connection()), text_(text) {
-    // A last comment would take in what the driver adds to the text. MariaDB's driver looks for the text's
-    // end, and misses it right behind a letter that it takes for half of one.
-    if (text.find(u"--") != text.npos || session.traits().dialect == DbDialect::MariaDb)
+    // A last comment would take in what the driver adds to the text.
+    if (text.find(u"--") != text.npos || session.misses_ends())
         text_ += u'\n';
 }
 
@@ -149,7 +147,7 @@ OdbcStatement::OdbcStatement(OdbcSession& session, Text text)
 
 OdbcStatement::Bound OdbcStatement::bound_form(const DBI_PARAM& parameter) const {
     const DbValue& value = parameter.value;
-    const SQLSMALLINT sql_type = sql_type_of(parameter, session_.traits().dialect);
+    const SQLSMALLINT sql_type = sql_type_of(parameter, session_.boolean_type());
     Bound bound{SQL_C_WCHAR, sql_type, parameter.type == DBI_REAL, 1, 0, {}, 0};
     const auto* integer = std::get_if<int64_t>(&value);
     const auto* moment = std::get_if<ShrDateTime>(&value);

@@ -396,16 +396,13 @@ private:
 };
 
 // Who can't have the lock doesn't write: two who did so at once would damage the library.
-bool is_writer(int file, const OsTurn& turn) {
-    if (turn.state() == OsLockState::Held) {
-        return true;
-    }
+int32_t refuse_writer(int file, const OsTurn& turn) {
     std::error_code error;
     const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error);
     std::fprintf(stderr, "The library %s can't be written: %s\n", path.c_str(),
                  turn.state() == OsLockState::Taken ? "another program has locked it"
                                                     : "its file system has no locks");
-    return false;
+    return SHR_LIB_FAILED;
 }
 
 } // namespace
@@ -555,7 +552,10 @@ int32_t ShrLibFile::append(const std::string& path, std::u16string_view comment)
     }
     struct stat status;
     ShrLibPlace place;
-    if ((turn && !is_writer(file, *turn)) || fstat(file, &status) != 0) {
+    if (turn && turn->state() != OsLockState::Held) {
+        return refuse_writer(file, *turn);
+    }
+    if (fstat(file, &status) != 0) {
         return SHR_LIB_FAILED;
     }
     if (find_library(file, place)) {
@@ -744,7 +744,7 @@ int32_t ShrLibFile::begin_writing(std::optional<OsTurn>& turn) {
         turn.emplace(file_);
         error = refresh();
     } while (turn->state() == OsLockState::Taken && root_ != before);
-    return is_writer(file_, *turn) ? error : SHR_LIB_FAILED;
+    return turn->state() == OsLockState::Held ? error : refuse_writer(file_, *turn);
 }
 
 int32_t ShrLibFile::load(const ShrLibRoot& root, std::shared_ptr<const ShrLibDirectory>& out) const {

@@ -1,10 +1,10 @@
 #include "distrib/drivers/smistream.h"
 
+#include "os/os_process.h"
 #include "shr/services/shr_process.h"
 
 #include <bit>
 #include <cerrno>
-#include <cstdio>
 #include <thread>
 
 namespace {
@@ -351,16 +351,10 @@ void SMI_STREAM_CONNECTION::reportFromReader(Failure failure, int32_t system_err
 
 // --- Listening ---------------------------------------------------------------------------------------------
 
-static std::shared_ptr<std::FILE> take_descriptor() {
-    return {std::fopen("/dev/null", "re"), [](std::FILE* file) {
-                file ? std::fclose(file) : 0;
-            }};
-}
-
 int32_t SMI_STREAM_LISTENER::listen(const SMI_CONNECT_INFO& info) {
     if (const int32_t result = open(*owner_, info, &socket_); result < 0)
         return result;
-    spare_ = take_descriptor();
+    spare_ = os_take_descriptor();
     if (os_thread_start([self = Counted(this)] { self->acceptClients(); }) != OS_NO_THREAD)
         return KX_OK;
     stopListening();
@@ -382,10 +376,10 @@ void SMI_STREAM_LISTENER::acceptClients() {
         if (accepted.system_error == EMFILE) {
             spare_ = nullptr;
             const OsSocketResult full = std::exchange(accepted, socket_.accept(&client));
-            spare_ = take_descriptor();
+            spare_ = os_take_descriptor();
             if (accepted && !spare_) {
                 client = {};
-                spare_ = take_descriptor();
+                spare_ = os_take_descriptor();
                 accepted = full;
             }
         }

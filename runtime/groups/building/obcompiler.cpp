@@ -66,13 +66,11 @@ private:
 #define ENTRY_POINT(function) constinit EntryPoint<decltype(::function)> function(#function)
 namespace entry {
 ENTRY_POINT(_cm_compiler_error);
-ENTRY_POINT(cm_get_curr_this);
 ENTRY_POINT(cm_free_error_list);
 ENTRY_POINT(cm_is_word_reserved);
 ENTRY_POINT(scn_init);
 ENTRY_POINT(scn_source);
 ENTRY_POINT(cm_src_block_compile);
-ENTRY_POINT(cm_group_compile);
 ENTRY_POINT(cm_evaluate_expression);
 ENTRY_POINT(cm_gen_exe_setup);
 ENTRY_POINT(cm_gen_group_code);
@@ -124,10 +122,6 @@ void ob_cm_free_error_list(COB_THIS* ctx) {
 
 // --- Compiling ---------------------------------------------------------------------------------------------
 
-OB_COMPILER* ob_cm_get_curr_this(COB_THIS* ctx) {
-    return entry::cm_get_curr_this(ctx, ctx);
-}
-
 uint32_t ob_cm_is_word_reserved(COB_THIS* ctx, const char16_t* name) {
     return entry::cm_is_word_reserved(ctx, provide_compiler(ctx), name);
 }
@@ -146,10 +140,6 @@ uint32_t ob_cm_scn_source(COB_THIS* ctx, OB_SCANNER* scanner, OB_SOURCE_READER n
 uint32_t ob_cm_src_block_compile(COB_THIS* ctx, uint32_t group, const char16_t* const* texts,
                                  const OB_BLOCK_KIND* kinds, uint32_t count, OB_COMPILE_PASS pass) {
     return entry::cm_src_block_compile(ctx, provide_compiler(ctx), group, texts, kinds, count, pass);
-}
-
-uint32_t ob_cm_group_compile(COB_THIS* ctx, uintptr_t first, uintptr_t second) {
-    return entry::cm_group_compile(ctx, first, second);
 }
 
 uint32_t ob_cm_evaluate_expression(COB_THIS* ctx, const char16_t* expression, OBDATA* out) {

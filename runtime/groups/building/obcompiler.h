@@ -123,7 +123,6 @@ using OB_SOURCE_READER = uint32_t (*)(); // the next character; 0 at the end and
 extern "C" {
 // Enters an OB_COMPILER_MESSAGE into the error list; `name` may be null.
 KX_API void _cm_compiler_error(OB_COMPILER* compiler, uint32_t message, const char16_t* name);
-KX_API OB_COMPILER* cm_get_curr_this(COB_THIS* ctx);
 KX_API void cm_free_error_list(OB_COMPILER* compiler);
 KX_API uint32_t cm_is_word_reserved(OB_COMPILER* compiler, const char16_t* name);
 
@@ -137,7 +136,6 @@ KX_API uint32_t scn_source(OB_SCANNER* scanner, OB_SOURCE_READER next);
 // since the source entry is written anew from there.
 KX_API uint32_t cm_src_block_compile(OB_COMPILER* compiler, uint32_t group, const char16_t* const* texts,
                                      const OB_BLOCK_KIND* kinds, uint32_t count, OB_COMPILE_PASS pass);
-KX_API uint32_t cm_group_compile(uintptr_t first, uintptr_t second);
 // The expression is that of the routine in which the session stands; 1 with a value that is the caller's.
 KX_API uint32_t cm_evaluate_expression(OB_COMPILER* compiler, const char16_t* expression, OBDATA* out);
 
@@ -163,13 +161,11 @@ KX_API std::span<const OB_COMPILE_ERROR> ob_cm_errors(const COB_THIS* ctx);
 KX_API std::u16string ob_cm_error_report(const COB_THIS* ctx);
 KX_API void ob_cm_free_error_list(COB_THIS* ctx);
 
-OB_COMPILER* ob_cm_get_curr_this(COB_THIS* ctx);
 KX_API uint32_t ob_cm_is_word_reserved(COB_THIS* ctx, const char16_t* name);
 OB_SCANNER* ob_cm_scn_init(COB_THIS* ctx); // the session's, made on first use
 uint32_t ob_cm_scn_source(COB_THIS* ctx, OB_SCANNER* scanner, OB_SOURCE_READER next);
 uint32_t ob_cm_src_block_compile(COB_THIS* ctx, uint32_t group, const char16_t* const* texts,
                                  const OB_BLOCK_KIND* kinds, uint32_t count, OB_COMPILE_PASS pass);
-uint32_t ob_cm_group_compile(COB_THIS* ctx, uintptr_t first, uintptr_t second);
 KX_API uint32_t ob_cm_evaluate_expression(COB_THIS* ctx, const char16_t* expression, OBDATA* out);
 uint32_t ob_cm_gen_exe_setup(COB_THIS* ctx, OB_BUILD_RECORD* build);
 uint32_t ob_cm_gen_group_code(COB_THIS* ctx, OB_BUILD_RECORD* build, uint32_t group);

@@ -18,10 +18,9 @@
 #include "host/windows/fnwindow.h"
 #include "numbers/classes.h"
 #include "os/os_module.h"
+#include "os/os_process.h"
 #include "shr/services/shr_http.h"
 #include "shr/services/shr_service.h"
-
-#include <cstdio>
 
 namespace {
 
@@ -77,7 +76,7 @@ bool load_application(COB_THIS* ctx, const FN_RUNTIME& settings) {
 bool prepare_for_client(COB_THIS* ctx) {
     ctx->error_policy.shows_box = false;
     ctx->taskinfo->cookies = std::make_shared<ShrHttpCookies>();
-    return std::unique_ptr<FILE, int (*)(FILE*)>(std::fopen("/dev/null", "re"), std::fclose) != nullptr;
+    return os_take_descriptor() != nullptr;
 }
 
 } // namespace
