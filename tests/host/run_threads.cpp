@@ -305,7 +305,7 @@ protected:
         shr_lib_close(library);
     }
 
-    int32_t run(const char16_t* command_line = nullptr, std::chrono::milliseconds last_work = FN_LAST_WORK) {
+    int32_t run(const char16_t* command_line = nullptr, OB_POSTING_LIMIT last_work = OB_AFTER_LAST_WINDOW) {
         const FN_RUNEXEINFO info = {
             .command_line = command_line, .file = file.path(), .last_work = last_work};
         testing::internal::CaptureStderr();
@@ -407,7 +407,7 @@ TEST_F(Application, ThousandsOfPostedCallsKeepNobodyWaiting) {
 
 // One Yield, and the end of the application after its last window.
 TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
-    constexpr std::chrono::milliseconds SHORT{50};
+    constexpr OB_POSTING_LIMIT SHORT{std::chrono::milliseconds(50), std::chrono::milliseconds(50)};
     for (const int32_t exit_code : {0, 3}) {
         build("OpenWithParm(w_busy, ''); post again(); Yield(); story = 'on '",
               "if story = 'on  ' then leave(" + std::to_string(exit_code) + ")",

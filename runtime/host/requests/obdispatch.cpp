@@ -29,7 +29,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds LONGEST_TURN{100}; // of messages, and of what is posted while a loop ends
+constexpr std::chrono::milliseconds LONGEST_TURN{100}; // of messages
 constexpr size_t MOST_BEFORE_A_KEY = 1000;             // posted calls
 
 // The state of one loop.
@@ -69,9 +69,8 @@ private:
     const bool may_run_ = queue && queue->isOwnerThread();
     bool is_messages_turn_ = false;
     Clock::time_point end_of_turn_;
-    size_t owed_ = 0;                     // requests that come before the next message
-    std::optional<size_t> last_requests_; // that waited when the loop was told to end
-    std::optional<OB_PATIENCE> patience_; // with those that came since
+    size_t owed_ = 0;                         // requests that come before the next message
+    std::optional<OB_POSTED_WORK> last_work_; // of a loop that was told to end
 };
 
 int32_t Dispatcher::execute(OB_REQUEST& request) {
@@ -157,19 +156,15 @@ int32_t Dispatcher::step(bool pumps) {
     return OB_NOTHING_DISPATCHED;
 }
 
-// A loop that is to end serves what waits, but calls that post others can't hold it up for long.
+// Called after each step.
 bool Dispatcher::may_serve_another() {
     if (!exit)
         return true;
-    if (!last_requests_)
-        last_requests_ = queue->requestCount();
-    if (*last_requests_) {
-        --*last_requests_;
-        return true;
-    }
-    if (!patience_)
-        patience_.emplace(LONGEST_TURN);
-    return !patience_->is_over();
+    if (last_work_)
+        last_work_->note_served();
+    else
+        last_work_.emplace(queue->requestCount(), OB_AS_A_LOOP_ENDS);
+    return last_work_->may_go_on();
 }
 
 int32_t Dispatcher::executeOneRequest(bool pumps) {

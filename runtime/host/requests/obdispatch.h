@@ -11,14 +11,24 @@
 
 constexpr int32_t OB_NOTHING_DISPATCHED = 0x00040C73; // a success
 
-// Who waits for calls that post others begins one of these. A call that goes on posting itself would keep him
-// for ever. What counts is the work that is done, since on a busy machine the clock runs ahead of it; where
-// the calls themselves wait, they get four times as long by the clock.
+// How long posted calls may post others while somebody waits for them to end. A call that goes on posting
+// itself would keep him for ever. What counts is the work that is done, since on a busy machine the clock
+// runs ahead of it; where the calls themselves wait, they get four times as long by the clock.
+struct OB_POSTING_LIMIT {
+    std::chrono::milliseconds work;
+    std::chrono::milliseconds clock = 4 * work;
+};
+constexpr OB_POSTING_LIMIT OB_AS_A_LOOP_ENDS{std::chrono::milliseconds(100)};
+constexpr OB_POSTING_LIMIT OB_WITHIN_YIELD{std::chrono::milliseconds(500)};
+constexpr OB_POSTING_LIMIT OB_WITHIN_INNER_YIELD{std::chrono::milliseconds(0)}; // The outermost one does it.
+constexpr OB_POSTING_LIMIT OB_AFTER_LAST_WINDOW{std::chrono::seconds(30), std::chrono::seconds(30)};
+constexpr OB_POSTING_LIMIT OB_AS_THE_USER_LOGS_OUT{std::chrono::milliseconds(500)};
+
 class OB_PATIENCE {
 public:
-    explicit OB_PATIENCE(std::chrono::milliseconds longest)
-        : most_work_(longest.count() * os_clock_frequency(OsClock::Thread) / 1000),
-          end_(Clock::now() + 4 * longest) {}
+    explicit OB_PATIENCE(OB_POSTING_LIMIT limit)
+        : most_work_(limit.work.count() * os_clock_frequency(OsClock::Thread) / 1000),
+          end_(Clock::now() + limit.clock) {}
 
     bool is_over() const {
         return Clock::now() >= end_ || os_clock_read(OsClock::Thread) - work_before_ >= most_work_;
@@ -30,6 +40,25 @@ private:
     const uint64_t most_work_;
     const uint64_t work_before_ = os_clock_read(OsClock::Thread);
     const Clock::time_point end_;
+};
+
+// The calls that waited when somebody began to wait for them have their turn, however long that takes, and
+// then what they post for as long as the limit says.
+class OB_POSTED_WORK {
+public:
+    OB_POSTED_WORK(size_t waiting, OB_POSTING_LIMIT limit) : waiting_(waiting), limit_(limit) {}
+
+    bool may_go_on() {
+        if (!waiting_ && !patience_)
+            patience_.emplace(limit_);
+        return waiting_ || !patience_->is_over();
+    }
+    void note_served() { waiting_ -= waiting_ > 0; }
+
+private:
+    size_t waiting_;
+    const OB_POSTING_LIMIT limit_;
+    std::optional<OB_PATIENCE> patience_;
 };
 
 // What a loop does with window messages, in turn with its requests. A host installs one for as long as it

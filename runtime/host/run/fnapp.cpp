@@ -204,32 +204,39 @@ void FN_AppModalLoop(COB_THIS* ctx) {
         ws_post_quit(*quit_code);
 }
 
-// The user's session doesn't wait long for its applications, whose windows may be open still. There the exit
-// code says only what the scripts have left in it: an event that posts itself for ever is no lost work.
-bool FN_AppRunPosted(COB_THIS* ctx, std::optional<std::chrono::milliseconds> longest) {
-    using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds LONGEST_AT_SESSION_END{500};
-    const OB_PATIENCE at_session_end(LONGEST_AT_SESSION_END);
+// Until a call opens the first window, or `may_go_on` is false.
+static void run_posted(COB_THIS* ctx, const std::function<bool()>& may_go_on) {
     const RT_StandardDispatchHandler pump(ctx); // for scripts that open a window and yield
-    const Clock::time_point start = Clock::now();
     if (ctx->request_queue)
         kx_log(ctx, OB_LOG_REQUESTS, u"Queue(%08X) FN_AppRunPosted: \n", ctx->request_queue->logId());
     const bool had_windows = FN_ActObjCountWindows(ctx);
-    for (uint32_t more = 1; more && (had_windows || !FN_ActObjCountWindows(ctx));) {
-        if (longest && ws_session_has_ended() && at_session_end.is_over())
-            return true;
-        if (longest && Clock::now() - start > *longest) {
-            std::fputs("The application has ended before all posted calls were done.\n", stderr);
-            return false;
-        }
+    for (uint32_t more = 1; more && (had_windows || !FN_ActObjCountWindows(ctx)) && may_go_on();)
         ob_execute_single_message(ctx, 1, 0, &more);
-    }
-    return true;
+}
+
+void FN_AppRunPosted(COB_THIS* ctx) {
+    run_posted(ctx, [] { return true; });
+}
+
+// The user's session doesn't wait long for its applications, whose windows may be open still. There the exit
+// code says only what the scripts have left in it: an event that posts itself for ever is no lost work.
+bool FN_AppFinishPosted(COB_THIS* ctx, OB_POSTING_LIMIT limit) {
+    const OB_PATIENCE patience(limit), at_log_out(OB_AS_THE_USER_LOGS_OUT);
+    bool has_finished = true;
+    run_posted(ctx, [&] {
+        if (ws_session_has_ended() && at_log_out.is_over())
+            return false;
+        has_finished = !patience.is_over();
+        return has_finished;
+    });
+    if (!has_finished)
+        std::fputs("The application has ended before all posted calls were done.\n", stderr);
+    return has_finished;
 }
 
 // What was posted can open the first window, or another one after the last. An application without windows
 // runs as long as its calls post others.
-bool FN_AppServe(COB_THIS* ctx, std::chrono::milliseconds last_work) {
+bool FN_AppServe(COB_THIS* ctx, OB_POSTING_LIMIT last_work) {
     if (!FN_ActObjCountWindows(ctx))
         FN_AppRunPosted(ctx);
     while (FN_ActObjCountWindows(ctx)) {
@@ -237,7 +244,7 @@ bool FN_AppServe(COB_THIS* ctx, std::chrono::milliseconds last_work) {
         const bool has_windows = FN_ActObjCountWindows(ctx);
         if (ctx->taskinfo->restart || (has_windows && (end.quit_code || !end.lost_last_window)))
             return true;
-        if (!has_windows && !FN_AppRunPosted(ctx, last_work))
+        if (!has_windows && !FN_AppFinishPosted(ctx, last_work))
             return false;
     }
     return true;

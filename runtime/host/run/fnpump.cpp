@@ -99,15 +99,16 @@ bool RT_StandardDispatchHandler::takeExit() {
 
 namespace {
 
-// Scripts may yield inside calls that another script's Yield serves.
+// Scripts may yield inside calls that another script's Yield serves. Only the outermost one serves what is
+// posted meanwhile, or a call that posts itself and yields would fill the stack.
 class YieldLevel {
+    static constexpr uint32_t DEEPEST = 16;
+
 public:
-    explicit YieldLevel(COB_THIS* ctx) : task_(ctx->taskinfo) {
-        if (task_)
-            ++task_->yields;
-        if (ctx->request_queue && depth() < DEEPEST)
-            waiting_ = ctx->request_queue->requestCount();
-    }
+    explicit YieldLevel(COB_THIS* ctx)
+        : task_(ctx->taskinfo), depth_(task_ ? ++task_->yields : 1),
+          requests_(ctx->request_queue && depth_ < DEEPEST ? ctx->request_queue->requestCount() : 0,
+                    depth_ == 1 ? OB_WITHIN_YIELD : OB_WITHIN_INNER_YIELD) {}
     ~YieldLevel() {
         if (task_)
             --task_->yields;
@@ -115,16 +116,7 @@ public:
     YieldLevel(const YieldLevel&) = delete;
     YieldLevel& operator=(const YieldLevel&) = delete;
 
-    // The requests that waited when the Yield began have their turn, and then what they have posted. That is
-    // left to the outermost Yield, or a call that posts itself and yields would fill the stack.
-    bool serves_another() {
-        if (waiting_ || depth() > 1)
-            return waiting_;
-        if (!patience_)
-            patience_.emplace(LONGEST_YIELD);
-        return !patience_->is_over();
-    }
-    void note_served() { waiting_ -= waiting_ > 0; }
+    OB_POSTED_WORK& requests() { return requests_; }
 
     // A timer whose script takes longer than its interval would do the same, so its second tick waits for the
     // next loop or Yield.
@@ -132,22 +124,17 @@ public:
         if (message.number != WM_TIMER)
             return true;
         if (std::ranges::find(ticked_, std::pair(message.window, message.wparam)) != ticked_.end() ||
-            depth() >= DEEPEST)
+            depth_ >= DEEPEST)
             return false;
         ticked_.emplace_back(message.window, message.wparam);
         return true;
     }
 
 private:
-    static constexpr uint32_t DEEPEST = 16;
-    static constexpr std::chrono::milliseconds LONGEST_YIELD{500};
-
-    uint32_t depth() const { return task_ ? task_->yields : 1; }
-
     std::vector<std::pair<WsWindow, uintptr_t>> ticked_;
     FN_TASKINFO* const task_;
-    size_t waiting_ = 0;
-    std::optional<OB_PATIENCE> patience_;
+    const uint32_t depth_;
+    OB_POSTED_WORK requests_;
 };
 
 // False when there was none to take, or when the thread is to quit: its loops must hear of that too.
@@ -180,13 +167,13 @@ uint32_t fnYield(COB_THIS* ctx, uint32_t) {
     while (!ctx->pending_exception) {
         const bool is_messages_turn = std::exchange(served_request, false);
         const bool has_request = ctx->request_queue && ctx->request_queue->hasRequests(OB_DISPATCH_ALL) &&
-                                 level.serves_another() && !(single && took_message);
+                                 level.requests().may_go_on() && !(single && took_message);
         if (takes_messages && (is_messages_turn || !has_request) && dispatch_waiting_message(ctx, level)) {
             took_message = true;
         } else if (has_request && !ctx->pending_exception) {
             uint32_t more;
             ob_execute_single_message(ctx, 0, 0, &more);
-            level.note_served();
+            level.requests().note_served();
             served_request = true;
         } else {
             break;

@@ -85,7 +85,7 @@ void describe_run(FN_TASKINFO& task, const FN_RUNEXEINFO& info) {
     task.icon_id = info.icon_id;
 }
 
-int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, std::chrono::milliseconds last_work,
+int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, OB_POSTING_LIMIT last_work,
                         FN_SESSION_END& session_end) {
     session_end.watch(ctx);
     bool has_finished;
@@ -94,7 +94,7 @@ int32_t run_application(COB_THIS* ctx, OB_CLASS_KEY application_class, std::chro
         has_finished = FN_AppServe(ctx, last_work);
     } while (ctx->taskinfo->restart);
     if (FN_ActObjCountWindows(ctx)) // The user's session has ended.
-        has_finished = FN_AppRunPosted(ctx, last_work);
+        has_finished = FN_AppFinishPosted(ctx, last_work);
     session_end.leave();
     const int32_t exit_code = FN_AppClose(ctx, 1);
     FN_DestroyAllWindows(ctx);

@@ -2,19 +2,15 @@
 // of the application object, which other hosts take themselves.
 #pragma once
 
+#include "host/requests/obdispatch.h"
 #include "kx_context.h"
 #include "kx_export.h"
 
-#include <chrono>
-#include <optional>
 #include <string>
 
 struct OsModule;
 
 // --- Executables -------------------------------------------------------------------------------------------
-
-// How long posted calls may go on posting others when no window is open any more.
-constexpr std::chrono::seconds FN_LAST_WORK{30};
 
 struct FN_RUNEXEINFO {
     OsModule* instance = nullptr; // null: the running program
@@ -24,7 +20,7 @@ struct FN_RUNEXEINFO {
     uint32_t icon_id = 0;
     uint32_t machine_code = 0;
     const char16_t* file = nullptr; // that has the application, when it isn't the instance's own
-    std::chrono::milliseconds last_work = FN_LAST_WORK;
+    OB_POSTING_LIMIT last_work = OB_AFTER_LAST_WINDOW;
 };
 
 // The exit code is what the scripts leave in the `longparm` of the message object, else 0. In place of 0 it
@@ -48,12 +44,14 @@ bool FN_AppFireOpen(COB_THIS* ctx, const std::u16string& argument);
 // it again.
 void FN_AppFireClose(COB_THIS* ctx);
 
-// Runs what was posted, and what that posts, until it opens the first window. False when it takes longer:
-// people have been told that calls are left.
-bool FN_AppRunPosted(COB_THIS* ctx, std::optional<std::chrono::milliseconds> longest = std::nullopt);
+// Runs what was posted, and what that posts, until it opens the first window.
+void FN_AppRunPosted(COB_THIS* ctx);
+// The same for an application that is to end. False when it takes longer: people have been told that calls
+// are left.
+bool FN_AppFinishPosted(COB_THIS* ctx, OB_POSTING_LIMIT limit);
 
 // Does that, and runs the message loop as long as windows are open. False when calls are left.
-bool FN_AppServe(COB_THIS* ctx, std::chrono::milliseconds last_work = FN_LAST_WORK);
+bool FN_AppServe(COB_THIS* ctx, OB_POSTING_LIMIT last_work = OB_AFTER_LAST_WINDOW);
 
 // Serve requests and messages until the loop is told to end; they nest. The result is 0.
 KX_API uint32_t FN_AppMessageLoop(COB_THIS* ctx);
