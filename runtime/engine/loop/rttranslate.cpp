@@ -1634,76 +1634,92 @@ private:
         return pc ? taker : block_->code_size;
     }
 
+    // What an instruction that indexes does with the element.
+    struct Indexing {
+        RT_OPCODE instruction;
+        RT_ACTION push;
+        bool grows; // An element behind the end of an unbounded array is made.
+        enum { NoPacket, OfItem, OfField } packet;
+    };
+    static constexpr Indexing INDEXINGS[] = {
+        {SM_INDEX_ERR_CHK, PUSH_VALUE, false, Indexing::NoPacket},
+        {SM_INDEX_ERR_CHK_DBL, PUSH_DOUBLE, false, Indexing::NoPacket},
+        {SM_INDEX_ERR_CHK_DEC, PUSH_DECIMAL, false, Indexing::NoPacket},
+        {SM_INDEX_ERR_CHK_LONGLONG, PUSH_LONGLONG, false, Indexing::NoPacket},
+        {SM_INDEX_ERR_CHK_ANY, PUSH_ANY, false, Indexing::NoPacket},
+        {SM_INDEX, PUSH_VALUE, true, Indexing::NoPacket}, // These read as if the element were a target.
+        {SM_INDEX_DOUBLE, PUSH_DOUBLE, true, Indexing::NoPacket},
+        {SM_INDEX_DEC, PUSH_DECIMAL, true, Indexing::NoPacket},
+        {SM_INDEX_LONGLONG, PUSH_LONGLONG, true, Indexing::NoPacket},
+        {SM_INDEX_ANY, PUSH_ANY, true, Indexing::NoPacket},
+        {SM_INDEX_LV, PUSH_ITEM_LVALUE, true, Indexing::NoPacket},
+        {SM_INDEX_RP, PUSH_ITEM_LVALUE, true, Indexing::OfItem},
+        {SM_DOT_FLD_UPDATE_INDEX_RP, PUSH_ITEM_LVALUE, true, Indexing::OfField},
+    };
+
     // Together with the instruction at `pc`, if that is one that indexes.
     bool index(uint32_t pc, RT_STEP::Range subscripts) {
         const uint16_t* word = joinable(pc);
-        RT_ACTION how;
-        switch (word ? word[0] : uint16_t{SM_NOOP}) {
-        case SM_INDEX:
-        case SM_INDEX_ERR_CHK: how = PUSH_VALUE; break;
-        case SM_INDEX_DOUBLE:
-        case SM_INDEX_ERR_CHK_DBL: how = PUSH_DOUBLE; break;
-        case SM_INDEX_DEC:
-        case SM_INDEX_ERR_CHK_DEC: how = PUSH_DECIMAL; break;
-        case SM_INDEX_LONGLONG:
-        case SM_INDEX_ERR_CHK_LONGLONG: how = PUSH_LONGLONG; break;
-        case SM_INDEX_ANY:
-        case SM_INDEX_ERR_CHK_ANY: how = PUSH_ANY; break;
-        case SM_INDEX_LV:
-        case SM_INDEX_RP:
-        case SM_DOT_FLD_UPDATE_INDEX_RP: how = PUSH_ITEM_LVALUE; break;
-        default: return false;
-        }
-        const bool reads_on = instruction(pc, {SM_INDEX, SM_INDEX_DOUBLE, SM_INDEX_DEC, SM_INDEX_LONGLONG,
-                                               SM_INDEX_ANY}); // as if it were a target
-        subscripts.grows = how == PUSH_ITEM_LVALUE || reads_on;
-        const bool is_of_field = word[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
-        if (word[0] == SM_INDEX_RP && !may_promise_packet())
+        const Indexing* indexing =
+            word ? std::ranges::find(INDEXINGS, word[0], &Indexing::instruction) : std::end(INDEXINGS);
+        if (indexing == std::end(INDEXINGS))
+            return false;
+        const bool is_of_field = indexing->packet == Indexing::OfField;
+        const bool is_promised = indexing->packet != Indexing::NoPacket && may_promise_packet();
+        if (indexing->packet == Indexing::OfItem && !is_promised)
             return false;
         const uint32_t first = size() - (is_of_field ? 3 : 2);
-        if (subscripts.grows && has_step(LOAD_UPPER_BOUND)) { // a replay would measure the grown array
-            const std::vector<Value> field(stack_.begin() + first, stack_.end() - 1);
-            cut_here();
-            for (uint32_t i = 0; is_of_field && i < field.size(); ++i) {
-                // The slots say the same, but not to the translator. What was found before is found no more.
-                if (field[i].cell.base < RT_FOUND || field[i].cell.base >= RT_REFERRED)
-                    stack_[first + i] = field[i];
-            }
-        }
-        const uint32_t waits_for =
-            is_of_field && !may_promise_packet() ? item_can_wait_for(first, behind(pc)) : block_->code_size;
-        if (!is_a(value(1), LONG))
+        if (indexing->grows && has_step(LOAD_UPPER_BOUND))
+            measure_no_more(first, is_of_field);
+
+        // Without a packet a field's element can only wait for a plain assignment.
+        const bool waits_alone = is_of_field && !is_promised;
+        const uint32_t waits_for = waits_alone ? item_can_wait_for(first, behind(pc)) : 0;
+        if (waits_for == block_->code_size || !is_a(value(1), LONG))
             return false;
-        std::optional<RT_OPERAND> array;
-        if (!is_of_field && value(2).is_plain()) {
-            make_way(first, size()); // It can put the array into its slot.
-            array = value(2).cell;
-        } else if (is_of_field && (may_promise_packet() || waits_for < block_->code_size)) {
-            array = find_field(first, true);
-        }
+        const auto array = is_of_field ? find_field(first, true) : find_array(first);
         if (!array)
             return false;
         load_item(value(1), LONG);
-        if (how == PUSH_ITEM_LVALUE && first == 0)
+        const bool is_target = indexing->push == PUSH_ITEM_LVALUE;
+        if (is_target && first == 0)
             append_structure(*array, behind(pc));
-        add(value(1).where == Value::ACCUMULATED ? FIND_ITEM_AT_ACCUMULATOR : FIND_ITEM, *array,
-            value(1).cell, found_at(first))
-            .range = subscripts;
+
+        const bool is_decimal = is_target && instruction(taker_of(first, behind(pc)),
+                                                         {SM_ASSIGN_DEC, SM_ADDASSIGN_DEC, SM_SUBASSIGN_DEC,
+                                                          SM_MULTASSIGN_DEC, SM_INCR_DEC, SM_DECR_DEC});
+        const bool is_accumulated = value(1).where == Value::ACCUMULATED;
+        const RT_ACTION find = is_decimal       ? is_accumulated ? FIND_DECIMAL_AT_ACCUMULATOR : FIND_DECIMAL
+                               : is_accumulated ? FIND_ITEM_AT_ACCUMULATOR
+                                                : FIND_ITEM;
+        subscripts.grows = indexing->grows;
+        add(find, *array, value(1).cell, found_at(first)).range = subscripts;
         stack_.resize(first + 1);
-        value(1) = {Value::IN_CELL, found_at(first), how};
-        if (waits_for < block_->code_size)
-            direct_stores_.insert(waits_for);
-        else if (is_of_field || word[0] == SM_INDEX_RP)
+        value(1) = {Value::IN_CELL, found_at(first), is_decimal ? PUSH_LVALUE : indexing->push};
+        if (is_promised)
             promise_packet(ENDING_PACKET);
+        else if (waits_alone)
+            direct_stores_.insert(waits_for);
         next_ = behind(pc);
-        if (how == PUSH_ITEM_LVALUE &&
-            instruction(taker_of(first), {SM_ASSIGN_DEC, SM_ADDASSIGN_DEC, SM_SUBASSIGN_DEC,
-                                          SM_MULTASSIGN_DEC, SM_INCR_DEC, SM_DECR_DEC})) {
-            steps_.back().action =
-                steps_.back().action == FIND_ITEM ? FIND_DECIMAL : FIND_DECIMAL_AT_ACCUMULATOR;
-            value(1).push = PUSH_LVALUE;
-        }
         return true;
+    }
+
+    // Ends the stretch, since a replay would measure the array that has grown. The slots of a field say the
+    // same as before, but not to the translator, and what was found before is found no more.
+    void measure_no_more(uint32_t first, bool is_of_field) {
+        const std::vector<Value> field(stack_.begin() + first, stack_.end() - 1);
+        cut_here();
+        for (uint32_t i = 0; is_of_field && i < field.size(); ++i) {
+            if (field[i].cell.base < RT_FOUND || field[i].cell.base >= RT_REFERRED)
+                stack_[first + i] = field[i];
+        }
+    }
+
+    std::optional<RT_OPERAND> find_array(uint32_t index) {
+        if (!stack_[index].is_plain())
+            return std::nullopt;
+        make_way(index, size()); // It can put the array into its slot.
+        return stack_[index].cell;
     }
 
     // Before the step that would make the element, if the instructions at `pc` put a local structure there.
