@@ -211,6 +211,84 @@ uint32_t abandon(COB_THIS* ctx, uint32_t count, uint32_t result) {
     return result;
 }
 
+// --- On an instance ----------------------------------------------------------------------------------------
+
+struct InstanceCall {
+    OB_RUNTIME_CLASS* type; // where the compiler has found the routine; that of the instance for other calls
+    OB_OBJECT* instance;
+    const RT_CALL_RECORD* record;
+    uint32_t count;
+    uint32_t flags;
+
+    const char16_t* name(COB_THIS* ctx) const { return rt_find_text(ctx, record->name); }
+    bool is_dynamic() const { return flags & RT_CALL_DYNAMIC; }
+    bool is_optional() const { return flags & RT_CALL_OPTIONAL; }
+    bool is_posted() const { return flags & RT_CALL_POSTED; }
+};
+
+enum class Way { BySlot, ByName, ToOpenMember, ToNothing, Fails };
+
+struct ChosenWay {
+    Way way;
+    uint32_t slot = OB_NO_ID;        // of BySlot
+    int32_t failure = OB_NO_ROUTINE; // of Fails
+};
+
+// A proxy would take a slot that isn't there for a call by name.
+ChosenWay choose_declared(COB_THIS* ctx, const InstanceCall& call) {
+    uint32_t slot = call.record->routine;
+    if (call.type && ctx->clear_new_data == OB_SEVERAL_FILES) [[unlikely]]
+        slot = rt_present_slot(ctx, *call.type, slot, call.name(ctx), call.flags >> RT_CALL_DIGEST);
+    return {slot == OB_NO_ID ? Way::Fails : Way::BySlot, slot};
+}
+
+// Nothing when the instance has to look for the name.
+std::optional<ChosenWay> choose_by_values(COB_THIS* ctx, const InstanceCall& call, const char16_t* name,
+                                          bool is_event) {
+    RT_FOUND_ROUTINE found;
+    const bool exists = rt_find_routine_for_values(ctx, *call.type, name, is_event,
+                                                   rt_stacked_arguments(ctx, call.count), &found);
+    if (call.is_optional() && !found.has_script && !call.instance->isProxy() &&
+        (!exists || call.is_dynamic()))
+        return ChosenWay{Way::ToNothing};
+    if (!exists && !call.is_optional())
+        return ChosenWay{Way::Fails, OB_NO_ID, ob_search_failure(found.search.status)};
+    if (exists && !call.is_dynamic())
+        return ChosenWay{Way::BySlot, found.search.vtable_id};
+    return std::nullopt;
+}
+
+ChosenWay choose_way(COB_THIS* ctx, const InstanceCall& call) {
+    const bool decides_by_values = call.type && may_be_stale(ctx, call.type);
+    if (!decides_by_values && !call.is_dynamic()) [[likely]]
+        return choose_declared(ctx, call);
+    const char16_t* name = call.name(ctx);
+    if (!name)
+        return {Way::Fails};
+    const bool has_mark = *name == u'+';
+    const bool is_event = call.is_optional() || has_mark;
+    if (!call.is_posted())
+        rt_remember_by_name(ctx, call.type, call.instance, name + has_mark, is_event, call.count);
+    if (decides_by_values) {
+        if (const auto chosen = choose_by_values(ctx, call, name + has_mark, is_event))
+            return *chosen;
+    }
+    const bool is_open =
+        !call.is_posted() && !call.is_optional() && is_open_member(ctx, call.type, name, call.count);
+    return {is_open ? Way::ToOpenMember : Way::ByName};
+}
+
+uint32_t call_by_name(COB_THIS* ctx, const InstanceCall& call) {
+    const char16_t* name = call.name(ctx);
+    const bool is_optional = call.is_optional();
+    if (is_optional && *name == u'+')
+        ++name;
+    return rt_conclude_call(
+        ctx, call.is_posted()
+                 ? call.instance->invokeDynamicAsync(call.type, is_optional, name, call.count, nullptr)
+                 : call.instance->invokeDynamic(call.type, is_optional, name, call.count, nullptr, nullptr));
+}
+
 } // namespace
 
 uint32_t rt_present_slot(COB_THIS* ctx, const OB_CLASS_REF& type, uint32_t slot, const char16_t* name,
@@ -327,47 +405,20 @@ uint32_t ot_process_dotfunccall(COB_THIS* ctx, uint32_t reference, uint32_t coun
                                  : ob_get_runtime_class(ctx, running_group(ctx), record->handle);
     if (!type && record->handle != OB_NO_CLASS)
         return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
-    const bool looks_up = type && may_be_stale(ctx, type);
-    if (!looks_up && !(flags & RT_CALL_DYNAMIC)) [[likely]] {
-        uint32_t slot = record->routine;
-        if (type && ctx->clear_new_data == OB_SEVERAL_FILES) [[unlikely]]
-            slot =
-                rt_present_slot(ctx, *type, slot, rt_find_text(ctx, record->name), flags >> RT_CALL_DIGEST);
-        if (slot == OB_NO_ID) [[unlikely]] // which a proxy would take for a call by name
-            return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
-        return call_slot(ctx, type, instance, instance, slot, count, flags);
-    }
 
-    const char16_t* name = rt_find_text(ctx, record->name);
-    if (!name)
-        return abandon(ctx, count, rt_conclude_call(ctx, OB_NO_ROUTINE));
-    const bool is_optional = flags & RT_CALL_OPTIONAL;
-    const bool has_mark = *name == u'+';
-    if (!(flags & RT_CALL_POSTED))
-        rt_remember_by_name(ctx, type, instance, name + has_mark, is_optional || has_mark, count);
-    if (looks_up) {
-        RT_FOUND_ROUTINE found;
-        const bool exists = rt_find_routine_for_values(ctx, *type, name + has_mark, is_optional || has_mark,
-                                                       rt_stacked_arguments(ctx, count), &found);
-        if (is_optional && !found.has_script && !instance->isProxy() &&
-            (!exists || flags & RT_CALL_DYNAMIC)) {
-            rt_skip_call(ctx, OB_ANY);
-            return abandon(ctx, count, 1);
-        }
-        if (!exists && !is_optional)
-            return abandon(ctx, count, rt_conclude_call(ctx, ob_search_failure(found.search.status)));
-        if (exists && !(flags & RT_CALL_DYNAMIC))
-            return call_slot(ctx, type, instance, instance, found.search.vtable_id, count, flags);
+    const InstanceCall call = {type, instance, record, count, flags};
+    const ChosenWay chosen = choose_way(ctx, call);
+    switch (chosen.way) {
+    case Way::BySlot: return call_slot(ctx, type, instance, instance, chosen.slot, count, flags);
+    case Way::ByName: return call_by_name(ctx, call);
+    case Way::ToOpenMember:
+        return abandon(
+            ctx, count,
+            rt_conclude_call(ctx, OpenMemberCall(ctx, call.name(ctx), count, flags).run(instance)));
+    case Way::ToNothing: rt_skip_call(ctx, OB_ANY); return abandon(ctx, count, 1);
+    case Way::Fails: break;
     }
-    if (!(flags & RT_CALL_POSTED) && !is_optional && is_open_member(ctx, type, name, count)) {
-        const int32_t status = OpenMemberCall(ctx, name, count, flags).run(instance);
-        return abandon(ctx, count, rt_conclude_call(ctx, status));
-    }
-    const char16_t* wanted = is_optional ? name + has_mark : name;
-    return rt_conclude_call(
-        ctx, flags & RT_CALL_POSTED
-                 ? instance->invokeDynamicAsync(type, is_optional, wanted, count, nullptr)
-                 : instance->invokeDynamic(type, is_optional, wanted, count, nullptr, nullptr));
+    return abandon(ctx, count, rt_conclude_call(ctx, chosen.failure));
 }
 
 uint32_t ot_process_classcall(COB_THIS* ctx, uint16_t group, const OB_TYPE_DESCRIPT* type, uint32_t routine,
