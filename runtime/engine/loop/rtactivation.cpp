@@ -202,8 +202,7 @@ bool accepts_any(const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_IS_ARRAY;
     const OB_STORAGE_KIND storage = argument.storage();
     if (rt_holds_reference(&argument))
-        return argument.instance && !(argument.flags & OB_REFERENCE) &&
-               !ob_as_local(argument.instance)->runtimeClass()->is_automatic;
+        return !(argument.flags & OB_REFERENCE) && rt_holds_object(&argument);
     return rt_holds_text(&argument) ||
            (!(argument.flags & SHAPE) && !ob_is_class_type(argument.type) && argument.type != OB_BINARY &&
             (storage == OB_KIND_WORD || storage == OB_KIND_LONG ||

@@ -368,6 +368,10 @@ struct Machine {
         double x, y;
         if (read_as_double(a, &x) && read_as_double(b, &y))
             return operate_on_any<OPERATION, DOUBLE, ENDS>(x, y);
+        if constexpr (OPERATION == EQ || OPERATION == NE) {
+            if (rt_holds_object(a) && rt_holds_object(b))
+                return operate_on_any<OPERATION, LONG, ENDS>(a->instance != b->instance, 0);
+        }
         return OPERATION == ADD && !ENDS && join_any();
     }
 
@@ -1046,6 +1050,11 @@ struct Machine {
     RT_INLINE bool load_is_valid() {
         const OBDATA* object = cell(step->a);
         return rt_holds_reference(object) && accumulate(object->instance != nullptr);
+    }
+
+    RT_INLINE bool load_is_other() {
+        const OBDATA *a = cell(step->a), *b = cell(step->b);
+        return rt_holds_object(a) && rt_holds_object(b) && accumulate(a->instance != b->instance);
     }
 
     RT_INLINE bool load_is_null() {

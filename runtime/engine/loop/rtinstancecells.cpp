@@ -254,10 +254,9 @@ bool rt_assign_reference(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const 
 bool rt_assign_reference_to_any(COB_THIS* ctx, const RT_INSTANCE_TARGET& target, const OBDATA* value,
                                 const RT_BORROWERS& borrowers) {
     OBDATA* cell = target.cell;
-    if (!target.is_holder || cell->declared != OB_DECLARED_ANY || !rt_holds_reference(value) ||
-        !value->instance || ob_as_local(value->instance)->runtimeClass()->is_automatic)
+    if (!target.is_holder || cell->declared != OB_DECLARED_ANY || !rt_holds_object(value))
         return false;
-    if (has_reference(target) && cell->instance == value->instance)
+    if (has_reference(target) && value->instance && cell->instance == value->instance)
         return true;
     Farewell to_old = Farewell::SIMPLE;
     if (cell->storage() != OB_KIND_POINTER && !(cell->flags & (OB_REFERENCE | OB_IS_ARRAY)))

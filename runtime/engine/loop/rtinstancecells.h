@@ -38,6 +38,12 @@ inline bool rt_holds_reference(const OBDATA* cell) {
            (!cell->instance || (cell->instance->is_local && cell->instance->holderCount()));
 }
 
+// The same, but to no structure: those are copied, and compared by their fields.
+inline bool rt_holds_object(const OBDATA* cell) {
+    return rt_holds_reference(cell) &&
+           !(cell->instance && ob_as_local(cell->instance)->runtimeClass()->is_automatic);
+}
+
 // Whether ending it runs no script, and ends no other instance.
 bool rt_ends_quietly(COB_THIS* ctx, OB_OBJECT* instance);
 

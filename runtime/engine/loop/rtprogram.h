@@ -155,6 +155,7 @@ enum RT_BASE : uint16_t {
     X(LOAD_MOMENT_ORDER, load_moment_order())                                                                       \
         /* the same for dates or times, as those of the type c.offset. Where the bits of c.base say so, for a       \
            and b, they must have no block of their own. */                                                          \
+    X(LOAD_IS_OTHER, load_is_other()) /* whether the references a and b lead to different instances */              \
     X(TAKE_FIRST_UNIT, take_first_unit())                                                                           \
         /* of the text a into the slot c as the type b.offset, and as `store` says */                               \
     X(JOIN, join()) /* the texts a and b into the slot c, likewise */                                               \

@@ -240,6 +240,8 @@ private:
         case SM_CREATE_EXT_OBJ: return create(word);
         case SM_ISNULL: return !word[1] && ask_for_null();
         case SM_ISVALID: return examine(LOAD_IS_VALID, INT, OB_BOOL);
+        case SM_EQ_OBINST: return compare_references(EQ);
+        case SM_NE_OBINST: return compare_references(NE);
 
         case SM_ADD_ANY: return operate_on_any(ADD);
         case SM_SUB_ANY: return operate_on_any(SUB);
@@ -912,6 +914,12 @@ private:
                              swapped);
     }
 
+    bool compare_references(RT_OPERATION test) {
+        give_cell(size() - 1);
+        give_cell(size() - 2);
+        return compare_order(LOAD_IS_OTHER, {}, test, false);
+    }
+
     bool compare_order(RT_ACTION load, RT_OPERAND how, RT_OPERATION test, bool swapped) {
         const auto zero = literal(0, LONG);
         if (!zero)
@@ -1277,6 +1285,8 @@ private:
     }
 
     bool assign_instance(RT_ACTION action, uint16_t mode) {
+        if (value(1).is_promised(PUSH_THIS) && size() > start_depth_)
+            keep_promise(size() - 1);
         if (!value(1).is_plain() || !can_store(2, mode))
             return false;
         const bool is_held = held_targets_.contains(pc_);
