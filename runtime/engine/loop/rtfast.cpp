@@ -1194,7 +1194,7 @@ struct Machine {
                   : rt_set_variables(call, scratch - count))) [[unlikely]]
             return false;
         call->instance = instance;
-        if (step->call_site.frees_receiver && !instance->holderCount())
+        if (instance && step->call_site.frees_receiver && !instance->holderCount())
             rt_hold_in_call(call, instance);
         begin(call, callee, scratch);
         return true;
