@@ -86,7 +86,7 @@ uint32_t ot_check_any_enum_type(COB_THIS* ctx, const OBDATA* value, OB_GROUP* gr
         return ot_any_not_convertible(ctx, group, value->type, group, handle);
     const OB_CLASS_KEY actual = ob_enum_class(*value, group ? group->id : OB_NO_GROUP);
     OB_GROUP* actual_group = ob_group_data(ctx, ob_key_group(actual));
-    return ot_class_ref_eq(ctx, actual_group, ob_key_type(actual), group, handle) ||
+    return ob_find_type_ancestor(ctx, actual_group, ob_key_type(actual), group, handle) == 1 ||
            ot_any_not_convertible(ctx, actual_group, ob_key_type(actual), group, handle);
 }
 

@@ -73,7 +73,8 @@ bool ob_is_same_class(COB_THIS* ctx, const OB_CLASS_REF& a, const OB_CLASS_REF& 
     if (ctx->clear_new_data != OB_SEVERAL_FILES || a.group == b.group)
         return false;
     const OB_TYPE_DESCRIPT *one = descriptor_of(a), *other = descriptor_of(b);
-    return one && other && !((one->decl->flags ^ other->decl->flags) & OB_DECL_AUTOMATIC) &&
+    return one && other && one->decl->kind() == other->decl->kind() &&
+           !((one->decl->flags ^ other->decl->flags) & OB_DECL_AUTOMATIC) &&
            shr_names_equal(a.group->name_text(), b.group->name_text()) &&
            shr_names_equal(ob_declared_name(a.group, a.handle), ob_declared_name(b.group, b.handle));
 }

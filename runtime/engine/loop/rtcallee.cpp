@@ -68,7 +68,7 @@ std::optional<Variable> describe_parameter(COB_THIS* ctx, const RT_CALLEE& calle
         const bool has_instances = ob_is_class_type(declared.type);
         OB_RUNTIME_CLASS* type =
             has_instances ? ob_get_runtime_class(ctx, callee.routine.group, declared.type) : nullptr;
-        const bool is_spared = type && (is_read_only || !type->is_automatic || ob_can_be_spared(ctx, type));
+        const bool is_spared = type && (!type->is_automatic || ob_can_be_spared(ctx, type));
         const bool can_be_passed = has_instances ? is_spared && is_only_read && can_be_own
                                    : declared.type == OB_ANY
                                        ? is_only_read && can_be_own

@@ -9,9 +9,8 @@
 // - Code looks for a field or routine by its name the first time that it meets an object of a class, and sees
 //   whether its types are the same (classes/types/obdigest.h). One that isn't there, or has changed, is an
 //   error. What was found holds for that class alone, and for the session (engine/loop/rtsites.h).
-// - What is of one version may stand where another is wanted (ob_is_same_class in classes/types/obancest.h),
-// as
-//   when a patch comes while the application works.
+// - What is of one version may stand where another is wanted, as when a patch comes while the application
+//   works (ob_is_same_class in classes/types/obancest.h).
 // - Another session of the process is told what a member and a structure's fields are, beside their numbers.
 // In development the times at which groups were compiled tell where numbers have changed.
 #pragma once
