@@ -273,7 +273,10 @@ TEST_F(Display, OnlyTheDesktopsOwnMovesAreReported) {
     desktop.with_window("late", "windowsize 220 120");
     EXPECT_EQ(events.until("moved 1 500,300 220x120", "moved"), "");
 
-    // It will follow them, and so is told what has become of its own wish.
+    // It will follow them, and so is told what has become of its own wish. One for a size alone moves
+    // nothing.
+    change(WsRect::at(known.rect.origin(), {210, 110}), u"late");
+    events.until("moved 1 500,300 210x110");
     change({600, 100, 700, 200}, u"late");
     events.until("moved 1 600,100 100x100");
     known.rect = {600, 100, 700, 200};
@@ -300,10 +303,13 @@ TEST_F(Display, AWindowThatAManagerLeavesAsItIsIsReported) {
         manager.refuse_next_place();
         events.until("moved 1 100,100 200x100");
     }
-    wanted = known;
-    wanted.state = WsDisplayState::Minimized;
-    display->change(FIRST, known, wanted);
-    events.until("moved 1 100,100 200x100"); // Here the manager says nothing.
+    desktop.shell("xprop -root -f _NET_SUPPORTED 32a -set _NET_SUPPORTED _NET_WM_STATE_MAXIMIZED_VERT");
+    for (const WsDisplayState state : {WsDisplayState::Minimized, WsDisplayState::Maximized}) {
+        wanted = known;
+        wanted.state = state;
+        display->change(FIRST, known, wanted);
+        events.until("moved 1 100,100 200x100"); // Here the manager says nothing.
+    }
 }
 
 TEST_F(Display, AClickTellsWhereAManagerHasSilentlyTakenTheWindow) {

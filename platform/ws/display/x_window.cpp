@@ -84,7 +84,8 @@ void translate(WsSurface& pixels, const XVisualInfo& visual) {
 XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsDisplayWindow& state,
                        Window owner)
     : handle(layer_handle), x(connection), minimized_by_itself(state.state == WsDisplayState::Minimized),
-      shown(state), state_then(is_arranged(state.state) ? state.state : WsDisplayState::Normal),
+      shown(state), known{state.state, state.rect},
+      state_then(is_arranged(state.state) ? state.state : WsDisplayState::Normal),
       place_then(representable(is_arranged(state.state) ? state.normal_rect : state.rect)) {
     // Without a background, and with its pixels kept on resizing, the window never flashes.
     XSetWindowAttributes attributes = {};
@@ -190,16 +191,17 @@ bool XTopWindow::is_arranged(WsDisplayState state) {
 }
 
 void XTopWindow::ask_for_state(WsDisplayState before) {
+    if (known.state == before)
+        known.state = shown.state;
+    settles_at = X_NEVER;
+    await_answer();
     if (shown.state != WsDisplayState::Normal)
         set_limits(); // There are none any more.
     const auto ask = [&](bool wanted, Atom state, Atom other) {
         x.ask_manager(window, "_NET_WM_STATE", {wanted, state, other, FROM_APPLICATION});
     };
-    if (shown.state == WsDisplayState::Minimized) {
-        settles_at = X_NEVER;
-        await_answer();
+    if (shown.state == WsDisplayState::Minimized)
         return minimize();
-    }
     if (before == WsDisplayState::Minimized) {
         XMapRaised(x.display, window);
         if (viewable) // Some managers keep a minimised window mapped, and bring it back only with the keys.
@@ -210,17 +212,30 @@ void XTopWindow::ask_for_state(WsDisplayState before) {
         x.atom("_NET_WM_STATE_MAXIMIZED_HORZ"));
 }
 
-void XTopWindow::ask_for_place(const WsRect& wanted, bool is_reported) {
-    const WsRect rect = representable(wanted);
-    if (!is_reported)
+// The user may be dragging the window, so only what differs is asked for. After a change of state that is
+// all: the manager has a place of its own for each.
+void XTopWindow::ask_for_place(const WsDisplayWindow& before) {
+    const WsRect rect = representable(shown.rect);
+    const WsRect old = representable(before.rect);
+    const bool is_anew = shown.state != before.state;
+    const unsigned corner = is_anew || rect.origin() != old.origin() ? CWX | CWY : 0;
+    const unsigned size = is_anew || rect.size() != old.size() ? CWWidth | CWHeight : 0;
+    XWindowChanges place = {rect.left, rect.top, rect.width(), rect.height(), 0, None, None};
+    if (asked_of_desktop.empty())
+        settles_at = X_NEVER; // The time counts from the first wish without an answer.
+    if (known.rect == before.rect) {
+        known.rect = shown.rect;
         expect_echo(asked_of_desktop, rect);
+    }
     if (!is_arranged(shown.state))
-        XMoveResizeWindow(x.display, window, rect.left, rect.top, rect.width(), rect.height());
+        XConfigureWindow(x.display, window, corner | size, &place);
     await_answer();
 }
 
+// While a report is on its way to the layer, that will follow it and forget this wish. So what is known
+// stays as reported, and the layer hears of the outcome, too.
 void XTopWindow::change(const WsDisplayWindow& before, const WsDisplayWindow& state, Window owner) {
-    const WsDisplayWindow expected = std::exchange(shown, state);
+    shown = state;
     minimized_by_itself = state.state == WsDisplayState::Minimized &&
                           (minimized_by_itself || before.state != WsDisplayState::Minimized);
     if (type_of(state) != type_of(before))
@@ -229,15 +244,8 @@ void XTopWindow::change(const WsDisplayWindow& before, const WsDisplayWindow& st
         ask_for_state(before.state);
     if (state.min_size != before.min_size || state.max_size != before.max_size || state.state != before.state)
         set_limits();
-    // While a report is on its way to the layer, that will follow it and forget this wish. So it hears of the
-    // outcome, too.
-    const bool is_behind = expected.rect != before.rect;
     if (state.rect != before.rect)
-        ask_for_place(state.rect, is_behind);
-    if (is_behind)
-        shown.rect = expected.rect;
-    if (expected.state != before.state)
-        shown.state = expected.state;
+        ask_for_place(before);
     if (state.opacity != before.opacity)
         set_opacity();
     if (!is_managed())
@@ -310,8 +318,8 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
     switch (event.type) {
     case MapNotify:
         viewable = true;
-        if (shown.state == WsDisplayState::Minimized)
-            state_then = shown.state; // The manager may have brought it back at once.
+        if (known.state == WsDisplayState::Minimized)
+            state_then = known.state; // The manager may have brought it back at once.
         note_change(layer);
         await_answer();
         if (x.next_focus == window)
@@ -335,7 +343,7 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
 
 // Windows that the layer itself arranges are normal ones to the manager.
 WsDisplayState XTopWindow::state_to_desktop() {
-    return shown.state == WsDisplayState::Minimized || is_arranged(shown.state) ? shown.state
+    return known.state == WsDisplayState::Minimized || is_arranged(known.state) ? known.state
                                                                                 : WsDisplayState::Normal;
 }
 
@@ -353,54 +361,65 @@ WsDisplayState XTopWindow::state_on_desktop() {
                : WsDisplayState::Normal;
 }
 
-// The event's own numbers may count from a manager's frame, so the server is asked. Some managers size the
-// window before they tell its new state, and some afterwards, so both are looked at each time.
-void XTopWindow::note_change(WsDisplayEvents& layer, bool must_settle) {
-    XWindowAttributes attributes;
+// An event's own numbers may count from a manager's frame, so the server is asked. The corner belongs to the
+// size that the window had before and after.
+std::optional<WsRect> XTopWindow::place_on_desktop() {
+    XWindowAttributes before, after;
     WsPoint corner;
     Window child;
-    if (!is_managed() || !XGetWindowAttributes(x.display, window, &attributes) ||
-        !XTranslateCoordinates(x.display, window, x.root, 0, 0, &corner.x, &corner.y, &child))
+    do {
+        if (!XGetWindowAttributes(x.display, window, &before) ||
+            !XTranslateCoordinates(x.display, window, x.root, 0, 0, &corner.x, &corner.y, &child) ||
+            !XGetWindowAttributes(x.display, window, &after))
+            return std::nullopt;
+    } while (before.width != after.width || before.height != after.height);
+    return WsRect::at(corner, {after.width, after.height});
+}
+
+// Some managers size the window before they tell its new state, and some afterwards, so both are looked at
+// each time.
+void XTopWindow::note_change(WsDisplayEvents& layer, bool must_settle) {
+    const std::optional<WsRect> place = is_managed() ? place_on_desktop() : std::nullopt;
+    if (!place)
         return;
     // On its way to the screen a manager may still be placing it, and tells nothing of the end.
     const WsDisplayState state = state_on_desktop();
     if (!viewable && state != WsDisplayState::Minimized)
         return;
-    const WsRect rect = state != WsDisplayState::Minimized
-                            ? WsRect::at(corner, {attributes.width, attributes.height})
-                            : place_then;
-    const bool is_elsewhere = rect != representable(shown.rect) && state != WsDisplayState::Minimized &&
+    const WsRect rect = state != WsDisplayState::Minimized ? *place : place_then;
+    const bool is_elsewhere = rect != representable(known.rect) && state != WsDisplayState::Minimized &&
                               state == state_to_desktop();
     const bool is_news = std::exchange(place_then, rect) != rect;
     if (is_news) { // The manager is at work, and may be about to do the rest.
         moved_at = XClock::now();
         settles_at = X_NEVER;
+        await_answer();
     }
     const bool is_refused = must_settle && is_elsewhere;
     const bool has_moved = is_refused || (is_news && !is_echo(asked_of_desktop, rect));
-    const bool has_changed = std::exchange(state_then, state) != state && state != shown.state;
+    const bool has_changed = std::exchange(state_then, state) != state && state != known.state;
     if (!has_moved && !has_changed) {
         if (is_elsewhere)
             doubt_place();
         return;
     }
     if (must_settle)
-        refusal = {representable(shown.rect), x.input_time, time_to_settle()};
+        refusal = {representable(known.rect), x.input_time, time_to_settle()};
     asked_of_desktop.clear(); // The layer will follow this report, and so must hear of the rest too.
-    shown.rect = rect;
+    known.rect = shown.rect = rect;
     if (has_changed)
-        shown.state = state;
+        known.state = shown.state = state;
     // Without a wish of the layer's nobody else brings the limits back. Those of a window that the user can't
     // size follow with its new size.
     if (has_changed && (shown.min_size != shown.max_size || shown.max_size == rect.size()))
         set_limits();
-    layer.window_changed(handle, shown.state, rect);
+    layer.window_changed(handle, known.state, rect);
 }
 
 // A program that hears of a refusal may ask for the same at once, and so on for ever. So it hears later each
 // time, until the user does something.
 std::chrono::milliseconds XTopWindow::time_to_settle() const {
-    const bool again = refusal.wish == representable(shown.rect) && refusal.input_time == x.input_time;
+    const bool again = refusal.wish == representable(known.rect) && refusal.input_time == x.input_time;
     return again ? 2 * refusal.took : TIME_TO_SETTLE;
 }
 
@@ -416,19 +435,18 @@ void XTopWindow::await_answer() {
 }
 
 void XTopWindow::note_corner(WsPoint corner) {
-    if (corner != representable(shown.rect).origin())
+    if (corner != representable(known.rect).origin() && state_then == state_to_desktop())
         doubt_place();
 }
 
 void XTopWindow::settle(WsDisplayEvents& layer) {
     settles_at = X_NEVER;
-    if (shown.state == WsDisplayState::Minimized)
-        state_then = shown.state; // If the manager has left it open, that is news.
+    state_then = state_to_desktop(); // If the manager has left the window in another state, that is news.
     note_change(layer, true);
 }
 
 void XTopWindow::settle_for_click(WsDisplayEvents& layer) {
     const bool is_at_rest = XClock::now() > moved_at + TIME_TO_SETTLE;
-    if (settles_at != X_NEVER && is_at_rest && shown.state != WsDisplayState::Minimized)
+    if (settles_at != X_NEVER && is_at_rest && state_then == state_to_desktop())
         settle(layer);
 }

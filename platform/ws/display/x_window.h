@@ -26,7 +26,7 @@ public:
     void activate();
     void minimize() { XIconifyWindow(x.display, window, x.visual.screen); }
     bool is_minimized_from(WsWindow owner) const {
-        return minimized_by_itself && shown.state == WsDisplayState::Minimized && shown.owner == owner;
+        return minimized_by_itself && known.state == WsDisplayState::Minimized && shown.owner == owner;
     }
     bool awaits_focus() const { return asked_for_focus; } // The desktop hasn't answered yet.
     void note_focus() { asked_for_focus = false; }
@@ -59,7 +59,8 @@ private:
     // Whether the manager finds the window's place in that state. Else the layer's own place stands for it.
     bool is_arranged(WsDisplayState state);
     void ask_for_state(WsDisplayState before);
-    void ask_for_place(const WsRect& wanted, bool is_reported);
+    void ask_for_place(const WsDisplayWindow& before);
+    std::optional<WsRect> place_on_desktop();
     WsDisplayState state_on_desktop();
     WsDisplayState state_to_desktop();
     void note_change(WsDisplayEvents& layer, bool must_settle = false);
@@ -76,7 +77,11 @@ private:
 
     // The layer and the desktop each hear late of the other's changes. An echo must not be taken for a new
     // wish, or the two would push the window to and fro.
-    WsDisplayWindow shown;     // as the layer has it, or will when it has heard all that was reported
+    WsDisplayWindow shown; // as the desktop was last asked for it, or has shown it since
+    struct {
+        WsDisplayState state;
+        WsRect rect;
+    } known;                   // as the layer has it, or will when it has heard all that was reported
     WsDisplayState state_then; // This and the next are as the desktop last had them.
     WsRect place_then;
     std::deque<WsRect> asked_of_desktop;
