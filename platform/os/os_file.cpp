@@ -390,10 +390,13 @@ static OsError write_over(OsFile& file, int64_t size, const std::function<bool()
                : last_error();
 }
 
-// Whoever has the file open would find half of the old content in it, and half of the new.
-static OsError write_over_alone(OsFile& file, int64_t size, const std::function<bool()>& write) {
-    return claim(file.descriptor(), OS_WRITE, OS_READ_WRITE) ? write_over(file, size, write)
-                                                             : OsError::Sharing;
+// Whoever has the file open would find half of the old content in it, and half of the new. And when another
+// file has taken its place meanwhile, nobody would find anything.
+static OsError write_over_alone(OsFile& file, const std::string& path, int64_t size,
+                                const std::function<bool()>& write) {
+    return file.is_at(path) && claim(file.descriptor(), OS_WRITE, OS_READ_WRITE)
+               ? write_over(file, size, write)
+               : OsError::Sharing;
 }
 
 constexpr char ACCESS_LIST[] = "system.posix_acl_access";
@@ -437,24 +440,25 @@ OsError os_copy_file(const std::string& from, const std::string& to, bool replac
 
     OsDraft copy;
     OsError error = copy.begin(to);
-    const bool was_read = error == OsError::None;
-    struct stat status;
-    const bool is_file = !source.is_stream() && fstat(source.descriptor(), &status) == 0;
-    if (is_file && opened == OsError::NoFile) // An old one keeps its own rights.
-        fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
-    if (was_read)
-        error = copy_to(copy.file);
-    if (is_file && error == OsError::None) {
-        const timespec times[] = {status.st_atim, status.st_mtim};
-        futimens(copy.file.descriptor(), times);
-    }
-    if (error == OsError::None)
+    OsFile& whole = error == OsError::None ? copy.file : source; // A pipe can't be read again.
+    if (error == OsError::None) {
+        struct stat status;
+        const bool is_file = !source.is_stream() && fstat(source.descriptor(), &status) == 0;
+        if (is_file && opened == OsError::NoFile) // An old one keeps its own rights.
+            fchmod(copy.file.descriptor(), status.st_mode & ACCESSPERMS);
+        if (const OsError copied = copy_to(copy.file); copied != OsError::None)
+            return copied;
+        if (is_file) {
+            const timespec times[] = {status.st_atim, status.st_mtim};
+            futimens(copy.file.descriptor(), times);
+        }
         error = copy.publish(replace);
+    }
     // The folder takes no new file, or somebody would lose the old one.
-    OsFile& whole = was_read ? copy.file : source; // A pipe can't be read again.
-    if (error == OsError::Denied && opened == OsError::None &&
-        (!was_read || whole.seek(0, OsOrigin::Beginning) == 0))
-        return write_over_alone(old, whole.size(), [&] { return copy_content(whole, old); });
+    if (error == OsError::Denied && opened == OsError::None) {
+        whole.seek(0, OsOrigin::Beginning);
+        return write_over_alone(old, to, whole.size(), [&] { return copy_content(whole, old); });
+    }
     return error;
 }
 
@@ -548,25 +552,28 @@ static bool is_member(uid_t user, gid_t group) {
            std::ranges::count(groups.begin(), groups.begin() + count, group);
 }
 
-// Whether nobody loses a right when the file becomes this user's. Its owner is then a member of the group, or
-// anybody, and has only what an access list gives to these.
-static bool is_shared_alike(const std::string& path, const struct stat& file, bool keeps_group) {
-    const mode_t owner = file.st_mode >> 6 & S_IRWXO;
-    const mode_t group = file.st_mode >> 3 & S_IRWXO;
-    const mode_t others = file.st_mode & S_IRWXO;
-    return !has_access_list(path) && owner == group &&
-           (group == others || (keeps_group && is_member(file.st_uid, file.st_gid)));
+// Whether nobody loses a right by the new file's owner and group. The old one's owner is now a member of the
+// group, or anybody, and has only what an access list gives to these.
+static bool is_shared_alike(const std::string& path, const struct stat& old, const struct stat& now) {
+    const mode_t owner = old.st_mode >> 6 & S_IRWXO;
+    const mode_t group = old.st_mode >> 3 & S_IRWXO;
+    const mode_t others = old.st_mode & S_IRWXO;
+    const bool keeps_owner = now.st_uid == old.st_uid;
+    const bool keeps_group = now.st_gid == old.st_gid;
+    return !has_access_list(path) && (keeps_owner || owner == group) &&
+           (group == others || (keeps_group && (keeps_owner || is_member(old.st_uid, old.st_gid))));
 }
 
 // Gives a new file what the old one says about who may use it.
-static OsError copy_rights(const std::string& from, const struct stat& old, int to) {
+static bool copy_rights(const std::string& from, const struct stat& old, int to) {
     // Not everybody may give a file away, but to a group of one's own.
-    if (fchown(to, old.st_uid, old.st_gid) != 0 &&
-        !is_shared_alike(from, old, fchown(to, static_cast<uid_t>(-1), old.st_gid) == 0))
-        return OsError::Denied;
-    if (!copy_attributes(from, to))
-        return OsError::Denied;
-    return fchmod(to, old.st_mode & ACCESSPERMS) == 0 ? OsError::None : last_error();
+    if (fchown(to, old.st_uid, old.st_gid) != 0) {
+        std::ignore = fchown(to, static_cast<uid_t>(-1), old.st_gid);
+        struct stat now;
+        if (fstat(to, &now) != 0 || !is_shared_alike(from, old, now))
+            return false;
+    }
+    return copy_attributes(from, to) && fchmod(to, old.st_mode & ACCESSPERMS) == 0;
 }
 
 OsDraft::~OsDraft() {
@@ -594,7 +601,9 @@ OsError OsDraft::begin(const std::string& linked_path, OsAccess denied) {
         if (error == OsError::None)
             name_ = name;
     }
-    return error == OsError::None && replaces ? copy_rights(path_, old, file.descriptor()) : error;
+    if (error == OsError::None && replaces && !copy_rights(path_, old, file.descriptor()))
+        return OsError::Denied;
+    return error;
 }
 
 OsError OsDraft::write(std::string_view bytes) {
@@ -653,7 +662,7 @@ OsError os_save_file(const std::string& path, std::string_view content) {
     const ByteLock turn(old.descriptor(), TURN, F_WRLCK); // An edit waits, and finds the new file.
     const OsError error = os_replace_file(path, content, &written, OS_NO_ACCESS);
     if (error == OsError::Denied && opened == OsError::None) // as in `os_copy_file`
-        return write_over_alone(old, std::ssize(content), [&] { return old.write(content); });
+        return write_over_alone(old, path, std::ssize(content), [&] { return old.write(content); });
     return error;
 }
 

@@ -22,6 +22,7 @@
 #include <sched.h>
 #include <sys/file.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -510,6 +511,7 @@ TEST_F(Files, SavingTakesNobodysRights) {
         {STRANGER, ROOTS, 0666, true},
         {SAVER, ROOTS, 0600, true},
         {SAVER, SHARED_GROUP, 0640, false},
+        {SAVER, SHARED_GROUP, 0600, true},
     };
     const std::function<bool()> SAVES[] = {
         [] { return os_save_file("a.ini", "[s]\n") == OsError::None; },
@@ -534,7 +536,8 @@ TEST_F(Files, SavingTakesNobodysRights) {
             ASSERT_EQ(stat("a.ini", &now), 0);
             EXPECT_EQ(now.st_ino != old.st_ino, is_replaced);
             EXPECT_EQ(now.st_mode, old.st_mode);
-            EXPECT_EQ(now.st_gid, old.st_gid);
+            const bool has_own_rights = (mode >> 3 & S_IRWXO) != (mode & S_IRWXO); // the group
+            EXPECT_TRUE(now.st_gid == old.st_gid || !has_own_rights);
             EXPECT_EQ(now.st_uid, is_replaced ? SAVER : owner);
             fs::remove("a.ini");
         }
@@ -553,6 +556,53 @@ TEST_F(Files, ACopyIsAsPrivateAsWhatItReplaces) {
     EXPECT_EQ(mode_of("private"), 0600u);
     EXPECT_EQ(os_copy_file("private", "new", true), OsError::None);
     EXPECT_EQ(mode_of("new"), 0600u);
+}
+
+// As one from a server that no longer lets this user in.
+TEST_F(Files, WhatCantBeReadReplacesNothing) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as several users";
+    constexpr uid_t USER = 2001;
+    write_file("old", "content");
+    ASSERT_TRUE(chmod(".", 0777) == 0 && chmod("old", 0666) == 0);
+    EXPECT_TRUE(result_of(start_as(USER, [] {
+        prctl(PR_SET_DUMPABLE, 1); // so that he can open that file, though only root can read it
+        return os_copy_file("/proc/self/stack", "old", true) != OsError::None;
+    })));
+    EXPECT_EQ(read_file("old"), "content");
+}
+
+// He can only write in place, but while he waits for his turn another file comes there.
+TEST_F(Files, ASaveInPlaceIsNotLost) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as several users";
+    constexpr uid_t USER = 2001;
+    const auto wait_for = [](const char* sign) {
+        while (!fs::exists(sign))
+            usleep(100);
+    };
+    write_file("a", "");
+    fs::create_directory("signs");
+    ASSERT_TRUE(chmod(".", 0755) == 0 && chmod("a", 0666) == 0 && chmod("signs", 0777) == 0);
+    const pid_t user = start_as(USER, [&] {
+        wait_for("signs/places");
+        before_pause = [] {
+            write_file("signs/waits", "");
+        };
+        OsError error;
+        do
+            error = os_save_file("a", "user's");
+        while (error == OsError::Sharing);
+        write_file("signs/waits", ""); // or didn't
+        return error == OsError::None;
+    });
+    before_rename = [&] {
+        write_file("signs/places", "");
+        wait_for("signs/waits");
+    };
+    EXPECT_EQ(os_save_file("a", "root's"), OsError::None);
+    EXPECT_TRUE(result_of(user));
+    EXPECT_EQ(read_file("a"), "user's");
 }
 
 // As the settings that a container gets from outside. What comes from a pipe can be read only once.
