@@ -335,10 +335,10 @@ private:
         margin_above_ = 0;
     }
 
-    // What parts paragraphs waits in a cell until more of that follows, since the next cell is on the same
-    // line.
+    // What parts paragraphs in a cell, or after one as many forms do, waits until more text follows, since
+    // the next cell is on the same line.
     void part_paragraphs() {
-        if (cell_ == Cell::Filled)
+        if (cell_ == Cell::Filled || (cell_ == Cell::Outside && row_has_cells_))
             cell_ = Cell::Parted;
         else if (cell_ == Cell::Outside && !at_start())
             end_paragraph();
@@ -400,10 +400,10 @@ private:
 
     void row_tag(bool opens) {
         cell_ = Cell::Outside;
+        row_has_cells_ = false;
         part_paragraphs();
         if (opens)
             row_start_ = passage_.size();
-        row_has_cells_ = false;
     }
 
     // A tab leads to each cell but the first, unless a table within the last one has ended the line.
@@ -421,12 +421,11 @@ private:
         const bool opens = token.kind == ShrHtmlToken::Open;
         const bool is_block = index_in(SPACED_BLOCKS, token.text) || index_in(OTHER_BLOCKS, token.text) ||
                               index_in(HEADINGS, token.text);
-        if (token.text == "tr")
+        if (token.text == "tr" || (token.text == "table" && !opens)) // Some tables have no rows.
             row_tag(opens);
-        const bool is_between_cells = row_has_cells_ && cell_ == Cell::Outside; // as many forms are
         if (token.text == "td" || token.text == "th") {
             cell_tag(opens);
-        } else if (is_block && !is_between_cells) {
+        } else if (is_block) {
             part_paragraphs();
             if (opens || cell_ == Cell::Outside)
                 take_margins(opens);

@@ -67,7 +67,7 @@ std::optional<uint32_t> told_code_page(std::string_view bytes) {
     constexpr size_t LONGEST_TAG = 1000; // of those that say it
     for (size_t at = bytes.find('<'); at != bytes.npos; at = bytes.find('<', at + 1)) {
         const std::string_view rest = bytes.substr(at, LONGEST_TAG);
-        const std::string tag = lowered(rest.substr(0, rest.find('>')));
+        const std::string tag = lowered(rest.substr(0, rest.find_first_of("<>", 1)));
         if (rest.starts_with(COMMENT))
             at = std::min(bytes.find(COMMENT_END, at + COMMENT.size()), bytes.size() - 1);
         else if (tag.starts_with("<body"))
