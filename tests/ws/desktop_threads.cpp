@@ -185,7 +185,7 @@ TEST(Desktop, WhatOthersUseWithAltDoesntLeadToTheMenu) {
             EXPECT_TRUE(notes.comes_to_hold(u"TS")) << use;
             desktop.press("ctrl+a Delete");
         }
-        desktop.shell("xdotool keydown alt keydown F9 keyup alt keyup F9 key alt");
+        desktop.shell("xdotool keydown End keydown alt keydown F9 keyup End keyup alt keyup F9 key alt");
         EXPECT_TRUE(notes.comes_true(ws_menu_is_open));
         desktop.press("t s");
         EXPECT_TRUE(notes.comes_to_hold(u"!"));

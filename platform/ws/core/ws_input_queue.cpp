@@ -162,8 +162,9 @@ bool take(WsQueue& queue, const WsInput& input, const Aim& aim) {
         input.errand();
         return false;
     }
-    if (input.kind == Kind::Button || input.kind == Kind::Wheel)
-        ws_frame_forget_menu_key();
+    const bool is_new_key = input.kind == Kind::Key && input.down && !input.repeated;
+    if (is_new_key || input.kind == Kind::Button || input.kind == Kind::Wheel)
+        ws_frame_forget_menu_key(); // The window may keep the message to itself.
     queue.keys = input.keys;
     queue.message_time = input.time;
     queue.message_point = input.point;

@@ -194,7 +194,8 @@ bool XKeyboard::handle_event(XEvent& event) {
         event.type == KeyPress && event.xkey.state & Mod1Mask && !method.has_sent(event.xkey);
     const bool is_mnemonic = with_alt && g_unichar_isprint(XLookupKeysym(&event.xkey, 0));
     const bool ends_text = is_mnemonic && finish_composing(0, XClock::now());
-    if (with_alt && !is_modifier(key_of_event(event.xkey)))
+    const uint32_t key = with_alt ? key_of_event(event.xkey) : NO_KEY;
+    if (with_alt && !is_modifier(key) && !held[key])
         report_withheld(); // The method may use it, or the layer not know it.
     method.pass(event.xkey, !ends_text && !without_text.contains(event.xkey.window));
     report_typed();

@@ -165,7 +165,8 @@ public:
 
     void input_withheld() override {
         const auto lock = ws_lock();
-        ws_shared().keys[VK_MENU] = false; // Or else its next press would count as a repetition.
+        for (uint32_t key = VK_MBUTTON + 1; key < WS_KEY_COUNT; ++key)
+            ws_shared().keys[key] = false; // Or else it would count as held until it's pressed once more.
         queue_for_keyboard({.kind = Kind::Errand, .errand = ws_frame_forget_menu_key});
     }
 
