@@ -35,8 +35,11 @@ struct Room {
     alignas(double) uint8_t bytes[sizeof(ShrDecimal)];
 };
 
-// As rt_set_flags.
-void set_form(OBDATA* variable, uint32_t flags_and_type) {
+// Those that the variable begins with, and these. As rt_set_flags.
+void set_form(OBDATA* variable, const OBDATA& first, uint32_t flags) {
+    uint32_t flags_and_type;
+    std::memcpy(&flags_and_type, &first.flags, sizeof flags_and_type);
+    flags_and_type |= flags;
     std::memcpy(&variable->flags, &flags_and_type, sizeof flags_and_type);
 }
 
@@ -46,35 +49,15 @@ void make_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_ROUTINE_ENTRY* 
     auto* room = reinterpret_cast<Room*>(place + ob_routine_copy_size(routine));
     const Variable* described = call->callee->variables.data();
     for (OB_LOOKUP_ENTRY& variable : rt_variables_of(call->record.frame.routine)) {
-        if (described->kind == Variable::Text)
-            set_form(&variable.node, described->form);
-        ++described;
-        if (rt_needs_room(variable.node.type)) {
+        variable.node = described->first;
+        if (described++->kind & Variable::IN_ROOM)
             variable.node.data = room++;
-            variable.node.flags &= ~OB_NULL;
-        }
     }
     call->refers_to_fields = false;
     call->has_nulls = false;
-    call->has_data = !call->callee->has_only_numbers;
+    call->has_data = false;
 }
 
-uint16_t taken_flags(const OBDATA& declared, uint16_t argument) {
-    return static_cast<uint16_t>((declared.flags & ~RT_OF_THE_VALUE) |
-                                 (argument & RT_OF_THE_VALUE & ~OB_NULL));
-}
-
-void lend_table(OBDATA* variable, const OBDATA& declared, OB_NARRAY* table) {
-    variable->array = table;
-    variable->flags = taken_flags(declared, OB_NEW_ARRAY | OB_REF_READONLY | OB_BORROWED);
-}
-
-void make_late(OBDATA* variable, const OBDATA& declared, bool is_parameter) {
-    *variable = declared;
-    variable->value = 0;
-    variable->flags = ob_with_storage(declared.flags, OB_KIND_CONSTANT) | OB_NULL;
-    variable->declared = declared.type == OB_ANY && !is_parameter ? OB_DECLARED_ANY : 0;
-}
 bool is_late(const OBDATA& variable) { // An ANY isn't any more when a number has been assigned to it.
     return variable.storage() == OB_KIND_CONSTANT;
 }
@@ -85,10 +68,7 @@ OB_VALUE_SLOT* arguments_of(const RT_INNER_CALL* call) {
 
 // Of a parameter. A structure that is lent stays in its argument's slot, too.
 bool owns_structure(const RT_INNER_CALL* call, uint32_t id) {
-    const Variable& variable = call->callee->variables[id];
-    return variable.kind == Variable::OwnStructure ||
-           (variable.kind == Variable::Structure && variable.takes_unheld &&
-            !arguments_of(call)[id].node.instance);
+    return call->callee->variables[id].kind & Variable::STRUCTURES && !arguments_of(call)[id].node.instance;
 }
 
 // To an instance, or to nothing.
@@ -108,15 +88,15 @@ void give_variables_their_own(COB_THIS* ctx, const RT_INNER_CALL* call) {
     for (uint32_t id = 0; id < callee.variables.size(); ++id) {
         const Variable& variable = callee.variables[id];
         OBDATA& cell = call->variables()[id].node;
-        const bool is_lent = ((variable.kind == Variable::Text || variable.kind == Variable::Any) &&
+        const bool is_lent = (variable.kind & (Variable::Text | Variable::Any) &&
                               (cell.flags & (OB_BORROWED | OB_REFERENCE)) == OB_BORROWED) ||
                              (variable.kind == Variable::Any && rt_needs_room(cell.type)); // by the argument
-        if (variable.kind == Variable::Double || variable.kind == Variable::WideValue || is_lent)
+        if (variable.kind & Variable::IN_ROOM || is_lent)
             ot_dup_node_data(ctx, &cell);
         else if ((refers(variable, cell) || variable.kind == Variable::Structure) && cell.instance &&
                  !owns_structure(call, id))
             cell.instance->insertReference(&cell.instance, OB_HOLDER_TRACED);
-        if (id < callee.parameters && (variable.kind == Variable::Object || variable.kind == Variable::Any))
+        if (id < callee.parameters && variable.kind & (Variable::Object | Variable::Any))
             leave_to_parameter(&arguments_of(call)[id].node);
     }
 }
@@ -127,7 +107,7 @@ void make_late_variables(COB_THIS* ctx, const RT_INNER_CALL* call) {
     LookSymTable* table = &call->record.frame.routine->variables;
     for (uint32_t id = 0; id < callee.variables.size(); ++id) {
         OBDATA* cell = &call->variables()[id].node;
-        if (callee.variables[id].kind != Variable::Late || !is_late(*cell))
+        if (!(callee.variables[id].kind & Variable::MADE_LATE) || !is_late(*cell))
             continue;
         *cell = callee.declared[id].node;
         if (id >= callee.parameters) {
@@ -142,12 +122,6 @@ void make_late_variables(COB_THIS* ctx, const RT_INNER_CALL* call) {
     }
 }
 
-bool accepts_data(const OBDATA& declared, const OBDATA& argument) {
-    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
-    return argument.type == declared.type && (argument.flags & SHAPE) == (OB_NEW_POINTER & SHAPE) &&
-           argument.data;
-}
-
 bool accepts_object(const Variable& parameter, const OBDATA& argument) {
     if (!argument.is_object() || argument.is_null() || argument.is_packet() ||
         ob_subkind(argument.flags) & OB_CLASS_AUTOMATIC)
@@ -160,10 +134,11 @@ bool accepts_object(const Variable& parameter, const OBDATA& argument) {
 }
 
 // One that is lent is held by the caller's variable for as long as the call lasts; a copy is held by nobody.
-bool accepts_structure(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument, bool is_lent) {
+bool accepts_structure(const Variable& parameter, const OBDATA& argument) {
     const OB_OBJECT_LOCAL* instance =
         argument.is_object() && !argument.is_null() ? ob_as_local(argument.instance) : nullptr;
-    return instance && !instance->holderCount() == !is_lent && instance->runtimeClass() == wanted;
+    return instance && instance->runtimeClass() == parameter.type &&
+           (instance->holderCount() ? parameter.kind == Variable::Structure : parameter.takes_unheld);
 }
 
 // An array of instances is only lent: it would have to be ended by handlers.
@@ -175,24 +150,22 @@ bool accepts_instances(const OB_RUNTIME_CLASS* wanted, const OBDATA& argument) {
     return rt_known_class(ctx, ob_group_data(ctx, ob_key_group(type)), ob_key_type(type)) == wanted;
 }
 
-bool accepts_array(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
+bool accepts_array(const Variable& parameter, const OBDATA& argument) {
     constexpr uint16_t SHAPE = OB_NULL | OB_STORAGE | OB_IS_ARRAY;
     if (argument.is_packet() || (argument.flags & SHAPE) != (OB_NEW_ARRAY & SHAPE) || !argument.array)
         return false;
     if (parameter.type)
         return accepts_instances(parameter.type, argument);
-    const bool may_end_instances = declared.type == OB_ANY && rt_owns_data(&argument);
-    if (argument.type != declared.type || ob_is_class_type(argument.type) || may_end_instances)
+    const bool may_end_instances = argument.type == OB_ANY && rt_owns_data(&argument);
+    if (argument.type != parameter.first.type || ob_is_class_type(argument.type) || may_end_instances)
         return false;
     const bool is_own = rt_owns_data(&argument), is_bounded = argument.array->kind != OB_NARRAY_DYNAMIC;
     return parameter.is_read_only ||
-           (is_bounded == parameter.is_bounded && (is_own ? !is_bounded : parameter.is_only_read));
+           (is_bounded == parameter.is_bounded && (is_own ? !is_bounded : parameter.kind == Variable::Array));
 }
 
-bool accepts_late(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
-    if (parameter.type)
-        return accepts_structure(parameter.type, argument, false);
-    return argument.type == declared.type && !argument.is_null() && !argument.is_packet() &&
+bool accepts_late(const Variable& parameter, const OBDATA& argument) {
+    return argument.type == parameter.first.type && !argument.is_null() && !argument.is_packet() &&
            !argument.is_array() && argument.storage() != OB_KIND_CONSTANT;
 }
 
@@ -234,40 +207,6 @@ OBDATA* referred_cell(const OBDATA& argument, bool takes_items) {
                : quiet_member(static_cast<const OB_MEMBER_REFPAK&>(*packet), takes_items);
 }
 
-[[gnu::noinline]] bool accepts_other(const Variable& parameter, const OBDATA& declared,
-                                     const OBDATA& argument) {
-    switch (parameter.kind) {
-    case Variable::WideValue: // The variable copies a date or time, so it can't take over a block.
-        return accepts_data(declared, argument) && !(rt_is_moment(declared.type) && rt_owns_data(&argument));
-    case Variable::Object: return accepts_object(parameter, argument);
-    case Variable::Structure:
-        return accepts_structure(parameter.type, argument, true) ||
-               (parameter.takes_unheld && accepts_structure(parameter.type, argument, false));
-    case Variable::OwnStructure: return accepts_structure(parameter.type, argument, false);
-    case Variable::Reference: return referred_cell(argument, parameter.takes_items);
-    case Variable::Array: return accepts_array(parameter, declared, argument);
-    case Variable::Any: return accepts_any(argument);
-    default: return accepts_late(parameter, declared, argument);
-    }
-}
-
-// Texts and numbers come first here and below: they are the commonest.
-bool accepts(const Variable& parameter, const OBDATA& declared, const OBDATA& argument) {
-    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
-    if (parameter.kind == Variable::Text)
-        return rt_holds_text(&argument);
-    if (parameter.kind > Variable::Double)
-        return accepts_other(parameter, declared, argument);
-    return argument.type == declared.type &&
-           (argument.flags & SHAPE) == (declared.flags & SHAPE & ~OB_NULL) &&
-           (argument.type != OB_DOUBLE || argument.number);
-}
-
-void set_text(OBDATA* variable, const OBDATA& declared, char16_t* text, uint16_t how) {
-    variable->text = text;
-    rt_set_flags(variable, (declared.flags & ~OB_NULL) | how);
-}
-
 bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
     ctx->pc = call->step->pc;
     ctx->stack_top = call->slots() - 1;
@@ -278,15 +217,13 @@ bool enter(COB_THIS* ctx, RT_INNER_CALL* call) {
         return false;
     OB_ROUTINE_ENTRY* copy = call->record.frame.routine;
     give_variables_their_own(ctx, call);
-    if (call->held_count)
-        call->has_data = !call->callee->has_only_numbers;
     while (call->held_count) {
         OB_OBJECT*& held = call->held[--call->held_count];
         held->removeReference(&held);
     }
     ob_push_call_record(ctx, &call->record);
     ctx->curr_routine = copy;
-    if (call->callee->has_late_variables)
+    if (call->callee->has(Variable::MADE_LATE))
         make_late_variables(ctx, call);
     ob_push_current_group(ctx, call->group);
     // It can't fail: the block has its translation and its slots.
@@ -313,71 +250,75 @@ bool rt_find_references(RT_BASE_TABLE* bases, const RT_PROGRAM& program) {
     return has_fields;
 }
 
-static void set_text_parameter(OBDATA* variable, const OBDATA& declared, OBDATA* argument,
-                               bool is_read_only) {
-    if (is_read_only)
-        set_text(variable, declared, argument->text, OB_REF_READONLY | (argument->flags & OB_BORROWED));
-    else if (!rt_owns_data(argument))
-        set_text(variable, declared, argument->text, OB_BORROWED);
-    else
-        set_text(variable, declared, std::exchange(argument->text, nullptr), 0);
-}
-
-static void set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& parameter, OBDATA* variable,
+static bool set_reference(RT_INNER_CALL* call, uint32_t id, const Variable& parameter, OBDATA* variable,
                           const OBDATA& argument) {
+    OBDATA* cell = referred_cell(argument, call->callee->leaves_arrays);
+    if (!cell) [[unlikely]]
+        return false;
     variable->packet = argument.packet;
-    set_form(variable, parameter.form | (argument.flags & RT_OF_THE_VALUE & ~OB_NULL));
-    rt_set_reference(&call->bases, id, referred_cell(argument, parameter.takes_items),
-                     argument.packet->group);
+    set_form(variable, parameter.first, argument.flags & RT_OF_THE_VALUE & ~OB_NULL);
+    rt_set_reference(&call->bases, id, cell, argument.packet->group);
     call->refers_to_fields |= argument.packet->kind != OB_REFPAK_CELL;
+    call->has_data |= rt_owns_packet(&argument);
+    return true;
 }
 
-// True when the argument's text is the variable's now, and the argument has to forget it.
-static bool set_any(OBDATA* variable, const OBDATA& declared, const OBDATA& argument) {
-    make_late(variable, declared, false);
+static void set_any(OBDATA* variable, const OBDATA& first, const OBDATA& argument) {
+    *variable = first;
     variable->type = argument.type;
     variable->value = argument.value;
-    const bool is_text = argument.type == OB_STRING, is_lent = is_text && !rt_owns_data(&argument);
-    rt_set_flags(variable, (declared.flags & RT_OF_THE_ENTRY) |
+    const bool is_lent = argument.type == OB_STRING && !rt_owns_data(&argument);
+    rt_set_flags(variable, (first.flags & RT_OF_THE_ENTRY) |
                                (argument.flags & ~(RT_OF_THE_ENTRY | OB_REFERENCE | OB_BORROWED)) |
                                (is_lent ? OB_BORROWED : 0));
-    return is_text && !is_lent;
 }
 
-[[gnu::noinline]] static void set_other_parameter(const Variable& parameter, OBDATA* variable,
-                                                  const OBDATA& declared, OBDATA* argument) {
+static bool set_wide_value(OBDATA* variable, const OBDATA& argument) {
+    constexpr uint16_t SHAPE = OB_NULL | OB_REFERENCE | OB_STORAGE | OB_IS_ARRAY;
+    if (argument.type != variable->type || (argument.flags & SHAPE) != (OB_NEW_POINTER & SHAPE) ||
+        !argument.data)
+        return false;
+    if (variable->type == OB_DEC)
+        return rt_move_decimal(variable, &argument);
+    if (!rt_is_moment(variable->type))
+        *variable->longlong = *argument.longlong;
+    else if (rt_owns_data(&argument)) // The variable can't take over a block.
+        return false;
+    else
+        *variable->datetime = *argument.datetime;
+    return true;
+}
+
+// Whether the parameter has got something that only its argument's slot has had, and so has to own it.
+static bool takes_over(const Variable& parameter, const OBDATA& variable) {
+    if (parameter.kind & (Variable::Object | Variable::STRUCTURES))
+        return variable.instance && !variable.instance->holderCount();
+    return parameter.kind & (Variable::Text | Variable::Any | Variable::ARRAYS) &&
+           (variable.is_array() || variable.type == OB_STRING) && rt_owns_data(&variable);
+}
+
+// Of the rarer kinds.
+[[gnu::noinline]] static bool set_other_parameter(const Variable& parameter, OBDATA* variable,
+                                                  const OBDATA& argument) {
     switch (parameter.kind) {
-    case Variable::Double: *variable->number = *argument->number; break;
-    case Variable::WideValue:
-        if (declared.type == OB_DEC)
-            rt_move_decimal(variable, argument);
-        else if (rt_is_moment(declared.type))
-            std::memcpy(variable->data, argument->data, sizeof(ShrDateTime));
-        else
-            *variable->longlong = *argument->longlong;
-        break;
+    case Variable::WideValue: return set_wide_value(variable, argument);
+    case Variable::Any: set_any(variable, parameter.first, argument); return accepts_any(argument);
     case Variable::Structure:
-        if (argument->instance->holderCount()) {
-            variable->instance = argument->instance;
-            break;
-        }
-        [[fallthrough]];
     case Variable::OwnStructure:
-        variable->instance = std::exchange(argument->instance, nullptr);
-        variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
-        break;
-    case Variable::Array: {
-        const bool is_lent = parameter.is_read_only || !rt_owns_data(argument);
-        variable->array = is_lent ? argument->array : std::exchange(argument->array, nullptr);
-        variable->flags = taken_flags(declared, argument->flags | (is_lent ? OB_REF_READONLY : 0));
-        break;
+        variable->instance = argument.instance;
+        return accepts_structure(parameter, argument);
+    case Variable::Array:
+    case Variable::OwnArray: {
+        const bool is_lent = parameter.is_read_only || !rt_owns_data(&argument);
+        variable->array = argument.array;
+        set_form(variable, parameter.first,
+                 (argument.flags & RT_OF_THE_VALUE) | (is_lent ? OB_REF_READONLY : 0));
+        return accepts_array(parameter, argument);
     }
-    case Variable::Any:
-        if (set_any(variable, declared, *argument))
-            argument->text = nullptr;
-        break;
-    case Variable::Late: make_late(variable, declared, true); break;
-    default: variable->value = argument->value;
+    default: // The argument waits in its slot.
+        *variable = parameter.first;
+        return parameter.kind == Variable::LateStructure ? accepts_structure(parameter, argument)
+                                                         : accepts_late(parameter, argument);
     }
 }
 
@@ -392,140 +333,75 @@ static void clear_wide_value(OBDATA* variable) {
         *variable->longlong = 0;
 }
 
-static char16_t empty[] = u"";
-
 void rt_clear_locals(const RT_INNER_CALL* call) {
     const RT_CALLEE& callee = *call->callee;
-    const OB_LOOKUP_ENTRY* declared = callee.declared + callee.parameters;
     const Variable* described = callee.variables.data() + callee.parameters;
     OB_LOOKUP_ENTRY* variable = call->variables() + callee.parameters;
     for (const OB_LOOKUP_ENTRY* end = call->variables() + callee.variable_count; variable != end;
-         ++described, ++declared, ++variable) {
-        if (described->kind == Variable::Text) {
-            variable->node.text = empty;
-            set_form(&variable->node, described->form | OB_BORROWED);
-        } else if (described->kind == Variable::Double) {
+         ++described, ++variable) {
+        if (described->kind == Variable::Double)
             *variable->node.number = 0;
-        } else if (described->kind == Variable::WideValue) {
+        else if (described->kind == Variable::WideValue)
             clear_wide_value(&variable->node);
-        } else {
-            variable->node.value = declared->node.value;
-        }
+        else
+            variable->node = described->first;
     }
 }
 
-// The instances that only their slots have, as results of calls.
-[[gnu::noinline]] static void hold_arguments(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
+[[gnu::noinline]] static void take_over_arguments(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
     for (uint32_t id = 0; id < call->callee->parameters; ++id) {
-        OBDATA& argument = arguments[id].node;
-        const bool is_object = call->callee->variables[id].kind == Variable::Object;
-        if (is_object && argument.instance && !argument.instance->holderCount())
-            rt_hold_in_call(call, std::exchange(argument.instance, nullptr));
+        const Variable& parameter = call->callee->variables[id];
+        OBDATA* variable = &call->variables()[id].node;
+        if (!takes_over(parameter, *variable))
+            continue;
+        arguments[id].node.value = 0;
+        if (parameter.kind == Variable::Object)
+            rt_hold_in_call(call, variable->instance);
+        else if (parameter.kind & Variable::STRUCTURES)
+            variable->instance->insertReference(&variable->instance, OB_HOLDER_TRACED);
     }
 }
 
-// rt_set_variables for a callee that has nothing else than texts, numbers, objects, references and ANY. No
-// text is taken from its argument before all have been accepted.
-static bool set_texts_and_numbers(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
+// No argument loses anything before all have been accepted. What a parameter has after it refused one doesn't
+// matter. Texts and numbers come first, since they are the commonest.
+bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
     const RT_CALLEE& callee = *call->callee;
-    const Variable* described = callee.variables.data();
-    OB_LOOKUP_ENTRY* variable = call->variables();
-    bool takes_data = false, owns_packets = false;
-    OB_VALUE_SLOT* const end = arguments + callee.parameters;
-    for (OB_VALUE_SLOT* argument = arguments; argument != end; ++argument, ++described, ++variable) {
-        if (described->kind == Variable::Text) {
-            if (!rt_holds_text(&argument->node)) [[unlikely]]
-                return false;
-            const uint16_t others = argument->node.flags & (OB_BORROWED | OB_REFERENCE);
-            variable->node.text = argument->node.text;
-            set_form(&variable->node, described->form | (others ? OB_BORROWED : 0));
-            takes_data |= !others;
-        } else if (described->kind == Variable::Reference) {
-            if (!referred_cell(argument->node, described->takes_items)) [[unlikely]]
-                return false;
-            set_reference(call, static_cast<uint32_t>(argument - arguments), *described, &variable->node,
-                          argument->node);
-            owns_packets |= rt_owns_packet(&argument->node);
-        } else if (described->kind <= Variable::Double) {
-            if (!rt_take_number(&variable->node, argument->node)) [[unlikely]]
-                return false;
-        } else if (described->kind == Variable::Object) {
-            if (!accepts_object(*described, argument->node)) [[unlikely]]
-                return false;
-            variable->node.instance = argument->node.instance;
-            takes_data |= argument->node.instance && !argument->node.instance->holderCount();
+    const Variable* const described = callee.variables.data();
+    OB_LOOKUP_ENTRY* const variables = call->variables();
+    bool takes_data = false;
+    for (uint32_t id = 0; id < callee.parameters; ++id) {
+        const Variable& parameter = described[id];
+        const OBDATA& argument = arguments[id].node;
+        OBDATA* variable = &variables[id].node;
+        bool is_accepted;
+        if (parameter.kind == Variable::Text) {
+            const bool is_own = rt_owns_data(&argument);
+            is_accepted = rt_holds_text(&argument);
+            variable->text = argument.text;
+            set_form(variable, parameter.first, is_own ? 0 : OB_BORROWED);
+            takes_data |= is_own;
+        } else if (parameter.kind & Variable::NUMBERS) {
+            is_accepted = rt_take_number(variable, argument);
+        } else if (parameter.kind == Variable::Reference) {
+            is_accepted = set_reference(call, id, parameter, variable, argument);
+        } else if (parameter.kind == Variable::Object) {
+            is_accepted = accepts_object(parameter, argument);
+            variable->instance = argument.instance;
+            takes_data |= is_accepted && takes_over(parameter, *variable);
         } else {
-            const OBDATA& wanted = callee.declared[argument - arguments].node;
-            if (!accepts_other(*described, wanted, argument->node)) [[unlikely]]
-                return false;
-            if (described->kind == Variable::Any)
-                takes_data |= set_any(&variable->node, wanted, argument->node);
-            else
-                set_other_parameter(*described, &variable->node, wanted, &argument->node);
+            is_accepted = set_other_parameter(parameter, variable, argument);
+            takes_data |= is_accepted && takes_over(parameter, *variable);
+        }
+        if (!is_accepted) [[unlikely]] {
+            call->has_data = call->refers_to_fields = false;
+            return false;
         }
     }
     rt_clear_locals(call);
-    for (uint32_t id = 0; takes_data && id < callee.parameters; ++id) {
-        const OBDATA& taken = call->variables()[id].node;
-        if (taken.type == OB_STRING && callee.variables[id].kind != Variable::Reference &&
-            rt_owns_data(&taken))
-            arguments[id].node.text = nullptr;
-    }
-    call->has_data = takes_data || owns_packets || callee.stores_texts || call->refers_to_fields;
     if (takes_data)
-        hold_arguments(call, arguments);
+        take_over_arguments(call, arguments);
+    call->has_data |= takes_data || callee.has_data || call->refers_to_fields;
     return true;
-}
-
-[[gnu::noinline]] static bool set_any_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
-    const RT_CALLEE& callee = *call->callee;
-    OB_LOOKUP_ENTRY* const variables = call->variables();
-    const Variable* const described = callee.variables.data();
-    for (size_t id = 0; id < callee.parameters; ++id) {
-        if (!accepts(described[id], callee.declared[id].node, arguments[id].node))
-            return false;
-    }
-    bool takes_instances = false;
-    for (size_t id = 0; id < callee.parameters; ++id) {
-        const OBDATA& declared = callee.declared[id].node;
-        OBDATA* variable = &variables[id].node;
-        OBDATA* argument = &arguments[id].node;
-        if (described[id].kind == Variable::Text)
-            set_text_parameter(variable, declared, argument, described[id].is_read_only);
-        else if (described[id].kind == Variable::Word)
-            variable->value = argument->value;
-        else if (described[id].kind == Variable::Reference)
-            set_reference(call, static_cast<uint32_t>(id), described[id], variable, *argument);
-        else
-            set_other_parameter(described[id], variable, declared, argument);
-        takes_instances |= described[id].kind == Variable::Object;
-    }
-    if (takes_instances)
-        hold_arguments(call, arguments);
-    for (size_t id = callee.parameters; id < callee.variable_count; ++id) {
-        const OBDATA& declared = callee.declared[id].node;
-        OBDATA* variable = &variables[id].node;
-        if (described[id].kind == Variable::Text)
-            set_text(variable, declared, empty, OB_BORROWED);
-        else if (described[id].kind == Variable::Double)
-            *variable->number = 0;
-        else if (described[id].kind == Variable::Table)
-            lend_table(variable, declared, described[id].table);
-        else if (described[id].kind == Variable::WideValue)
-            clear_wide_value(variable);
-        else if (described[id].kind == Variable::Late)
-            make_late(variable, declared, false);
-        else
-            variable->value = declared.value;
-    }
-    return true;
-}
-
-bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments) {
-    const bool is_done = call->callee->has_only_texts ? set_texts_and_numbers(call, arguments)
-                                                      : set_any_variables(call, arguments);
-    call->refers_to_fields &= is_done;
-    return is_done;
 }
 
 // Whether the callee might change, through one of its references, what is lent to it by the arguments in the
@@ -561,7 +437,8 @@ bool rt_copy_unlent(COB_THIS* ctx, const RT_CALLEE& callee, const RT_ACTIVATION*
     const OB_ROUTINE_ENTRY* routine = caller->is_entered
                                           ? ctx->curr_routine
                                           : static_cast<const RT_INNER_CALL*>(caller)->record.frame.routine;
-    if (!callee.has_references || !may_change_lent(callee, arguments, unlent, rt_variables_of(routine)))
+    if (!callee.has(Variable::Reference) ||
+        !may_change_lent(callee, arguments, unlent, rt_variables_of(routine)))
         unlent &= callee.own_arguments | (step->call_site.exposed & ~callee.safe_arguments);
     if (!unlent)
         return true;
@@ -665,19 +542,19 @@ static bool can_end_held(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJE
 }
 
 bool rt_can_end_unseen(COB_THIS* ctx, const RT_INNER_CALL* call, const OB_OBJECT* result) {
-    return !call->callee->has_late_structures && can_end_held(ctx, call, result) &&
+    return !call->callee->has(Variable::LateStructure) && can_end_held(ctx, call, result) &&
            !(call->refers_to_fields && may_end_referred(call));
 }
 
 static bool ends_structure(const RT_INNER_CALL* call, uint32_t id) {
-    return owns_structure(call, id) ||
-           (call->callee->variables[id].structure && !is_late(call->variables()[id].node));
+    return owns_structure(call, id) || (call->callee->variables[id].kind == Variable::DataStructure &&
+                                        !is_late(call->variables()[id].node));
 }
 
 // The argument of a read-only parameter can be a copy that its caller frees.
 static bool ends_array(const RT_INNER_CALL* call, uint32_t id) {
     const RT_CALLEE& callee = *call->callee;
-    return callee.variables[id].kind == Variable::Array &&
+    return callee.variables[id].kind & Variable::ARRAYS &&
            (rt_owns_data(&call->variables()[id].node) ||
             (id < callee.parameters && rt_owns_data(&arguments_of(call)[id].node)));
 }
@@ -703,10 +580,9 @@ static void let_go_of_held(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* 
         if (held != result && !constructs(call, held) && !held->holderCount())
             rt_end_structure(ctx, held, call->slots());
     }
-    call->has_data = !call->callee->has_only_numbers;
 }
 
-// Of a call whose callee has_only_texts.
+// Of a call whose variables are simple.
 static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
     constexpr uint32_t KIND = 0xFFFF0000 | OB_BORROWED | OB_REFERENCE;
     constexpr uint32_t OWN_TEXT = uint32_t{OB_STRING} << 16;
@@ -732,19 +608,18 @@ static void free_texts(COB_THIS* ctx, const RT_INNER_CALL* call) {
         let_go_of_held(ctx, call, result);
     // Who frees an array looks for slots that still read it.
     OB_VALUE_SLOT* const top = std::exchange(ctx->stack_top, call->slots());
-    for (uint32_t id = 0; callee.may_own_data && id < callee.variables.size(); ++id) {
+    for (uint32_t id = 0; callee.has(Variable::FREED) && id < callee.variables.size(); ++id) {
         OBDATA* cell = &call->variables()[id].node;
         const Variable& variable = callee.variables[id];
-        const bool is_text =
-            variable.kind == Variable::Text ||
-            ((variable.kind == Variable::Any || variable.kind == Variable::Late) && rt_holds_text(cell));
+        const bool is_text = variable.kind == Variable::Text ||
+                             (variable.kind & (Variable::Any | Variable::Late) && rt_holds_text(cell));
         if (is_text && rt_owns_data(cell))
             shr_subpool_free(ctx->heap, cell->text);
-        else if (variable.kind == Variable::Array && rt_owns_data(cell))
+        else if (variable.kind & Variable::ARRAYS && rt_owns_data(cell))
             ot_free_array(ctx, cell);
         else if (ends_structure(call, id))
             end_own_structure(ctx, call, cell);
-        else if (variable.kind == Variable::Late && id < callee.parameters && !variable.is_read_only)
+        else if (variable.kind & Variable::MADE_LATE && id < callee.parameters && !variable.is_read_only)
             rt_free_temporary(ctx, &arguments_of(call)[id]);
     }
     rt_free_temporaries(ctx, arguments_of(call), call->step->call_site.temporaries);
@@ -757,15 +632,16 @@ static void forget_nulls(RT_INNER_CALL* call) {
             call->variables()[id].node.flags &= ~OB_NULL;
     }
     call->has_nulls = false;
-    call->has_data = !call->callee->has_only_numbers;
 }
 
 void rt_free_variables(COB_THIS* ctx, RT_INNER_CALL* call, const OB_OBJECT* result) {
     if (call->has_nulls)
         forget_nulls(call);
-    call->callee->has_only_texts && !call->held_count ? free_texts(ctx, call)
-                                                      : free_any_variables(ctx, call, result);
-    call->refers_to_fields = false;
+    if (call->callee->has_only(Variable::SIMPLE) && !call->held_count)
+        free_texts(ctx, call);
+    else
+        free_any_variables(ctx, call, result);
+    call->has_data = call->refers_to_fields = false;
 }
 
 static OB_VALUE_SLOT* slot_of_constructed(const RT_INNER_CALL* call) {
@@ -786,14 +662,14 @@ bool rt_construct_in(COB_THIS* ctx, RT_INNER_CALL* call, OB_RUNTIME_CLASS* type)
 bool rt_make_local_structures(COB_THIS* ctx, const RT_INNER_CALL* call) {
     const RT_CALLEE& callee = *call->callee;
     bool has_made = false;
-    for (uint32_t id = callee.parameters; callee.has_local_structures && id < callee.variable_count; ++id) {
+    for (uint32_t id = callee.parameters; callee.has(Variable::DataStructure) && id < callee.variable_count;
+         ++id) {
         OBDATA* variable = &call->variables()[id].node;
-        OB_RUNTIME_CLASS* type = callee.variables[id].structure;
-        if (!type || !is_late(*variable))
+        if (callee.variables[id].kind != Variable::DataStructure || !is_late(*variable))
             continue;
         const Trial trial(ctx);
         OB_OBJECT* structure = nullptr;
-        if (OB_OBJECT_LOCAL::create(ctx, type, nullptr, &structure) < 0)
+        if (OB_OBJECT_LOCAL::create(ctx, callee.variables[id].type, nullptr, &structure) < 0)
             continue;
         variable->instance = structure;
         rt_set_flags(variable, callee.declared[id].node.flags & ~OB_NULL);

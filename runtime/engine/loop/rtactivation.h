@@ -126,7 +126,7 @@ struct RT_INNER_CALL : RT_ACTIVATION {
 // Gives the variables of a call their first values, whatever the callee's are. False, with no change to the
 // arguments, unless they are of just their parameters' types and none is null.
 bool rt_set_variables(RT_INNER_CALL* call, OB_VALUE_SLOT* arguments);
-// The same for the variables that are no parameters, of a callee that has_only_texts.
+// The same for the variables that are no parameters.
 void rt_clear_locals(const RT_INNER_CALL* call);
 // Of the arguments that the caller's step hasn't copied, copies those that can't be lent to the callee. False
 // without memory.

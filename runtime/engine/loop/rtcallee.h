@@ -24,46 +24,57 @@ struct RT_CALLEE {
     RT_INNER_CALL* spare = nullptr;
 
     struct Variable {
-        enum Kind : uint8_t {
-            Word,
-            Double,
-            Text,
-            WideValue, // a LONGLONG, DEC, or date or time of any kind
-            Object,
-            Structure,
-            OwnStructure,
-            Reference,
-            Array,
-            Any,
-            Table,
-            Late
+        enum Kind : uint16_t { // one bit each, for the sets below
+            Word = 1 << 0,
+            Double = 1 << 1,
+            WideValue = 1 << 2, // a LONGLONG, DEC, or date or time of any kind
+            Text = 1 << 3,
+            Object = 1 << 4,
+            Table = 1 << 5, // a local array that is lent its literals (rttables.h)
+
+            // Parameters alone.
+            Reference = 1 << 6,
+            Any = 1 << 7,
+            Array = 1 << 8, // that the script only reads
+            OwnArray = 1 << 9,
+            Structure = 1 << 10, // that the script only reads
+            OwnStructure = 1 << 11,
+            LateStructure = 1 << 12, // Only an entered call can end it.
+
+            DataStructure = 1 << 13, // a local that is mere data (obtraits.h): an unseen call can make it
+            Late = 1 << 14           // any other
         };
+        // What is true of which kinds.
+        static constexpr uint16_t NUMBERS = Word | Double;
+        static constexpr uint16_t IN_ROOM = Double | WideValue; // They don't fit the variable's cell.
+        // Of a call that has nothing else, only texts have to be freed.
+        static constexpr uint16_t SIMPLE = NUMBERS | WideValue | Text | Object | Reference | Any;
+        static constexpr uint16_t ARRAYS = Array | OwnArray;
+        static constexpr uint16_t STRUCTURES = Structure | OwnStructure;
+        static constexpr uint16_t LENT = Array | Structure; // where they lie, without a copy
+        static constexpr uint16_t CHANGED = OwnArray | OwnStructure | LateStructure; // by the script, perhaps
+        static constexpr uint16_t MADE_LATE = LateStructure | DataStructure | Late;  // See rtactivation.h.
+        static constexpr uint16_t FREED = Text | Any | ARRAYS | STRUCTURES | MADE_LATE; // if there is data
 
         Kind kind;
-        bool is_read_only = false;             // as declared
-        bool is_only_read = false;             // also by value, so that an array or structure can be lent
-        OB_RUNTIME_CLASS* type = nullptr;      // of one that is an object, as far as it's known
-        OB_RUNTIME_CLASS* structure = nullptr; // of a late local that is mere data (obtraits.h)
-        OB_NARRAY* table = nullptr;            // which a local array is lent (rttables.h)
-        uint32_t form = 0; // The flags and type that it has with a text of its own, or with any reference.
-        bool takes_unheld = false; // an instance or structure that only the argument's slot has
-        bool is_bounded = false;   // of an Array: one that is passed by value can only be lent
-        bool takes_items = false;  // of arrays in fields, by reference: nothing replaces them meanwhile
+        bool is_read_only = false;        // as declared
+        bool is_bounded = false;          // of an array: one that is passed by value can only be lent
+        bool takes_unheld = false;        // an instance or structure that only the argument's slot has
+        OB_RUNTIME_CLASS* type = nullptr; // of instances, as far as it's known
+        OBDATA first = {};                // what it has when a call begins, but for its argument's value
     };
     std::vector<Variable> variables = {};
     uint32_t parameters = 0;       // so many of them
+    uint16_t kinds = 0;            // of all variables but local objects, which begin as numbers do
     uint32_t own_arguments = 0;    // a bit for each array or structure that the script may change
     uint32_t unsure_arguments = 0; // The same with what it might change through its references.
     uint32_t safe_arguments = 0;   // of which nobody changes anything meanwhile, even if others can reach it
-    bool has_references = false;
-    bool has_late_structures = false; // Only an entered call can end these.
-    bool has_late_variables = false;
-    bool has_local_structures = false; // that an unseen call can make
-    bool has_only_numbers = true;      // Objects that are no parameters count as such.
-    bool has_only_texts = true;        // and numbers, objects, references and parameters of type ANY
-    bool may_own_data = false;         // Some variable may have a block, an array or a structure to free.
-    bool stores_texts = false;         // into its variables, which then may have some of their own
-    uint64_t signature = 0;            // rt_with_argument
+    bool leaves_arrays = false;    // While it runs, nothing replaces the items of those in fields.
+    bool has_data = false;         // A call may have some to free, whatever its arguments are.
+    uint64_t signature = 0;        // rt_with_argument
+
+    bool has(uint16_t some) const { return kinds & some; }
+    bool has_only(uint16_t some) const { return !(kinds & ~some); }
 
     // Of the variable whose cell lies there; null for one that is no object.
     const OB_RUNTIME_CLASS* class_of(size_t offset) const {

@@ -1189,7 +1189,7 @@ struct Machine {
             !rt_copy_unlent(ctx, *callee, block, step)) [[unlikely]]
             return false;
         if (scratch + callee->program->max_stack >= ctx->stack_base + ctx->stack_capacity ||
-            !(mostly(callee->has_only_numbers)
+            !(mostly(callee->has_only(RT_CALLEE::Variable::NUMBERS))
                   ? set_variables(call->variables(), callee, scratch - count, count)
                   : rt_set_variables(call, scratch - count))) [[unlikely]]
             return false;
@@ -1238,7 +1238,7 @@ struct Machine {
         RT_CALLEE* callee = call->callee;
         if (callee->variable_count != callee->parameters)
             rt_clear_locals(call);
-        call->has_data = callee->stores_texts;
+        call->has_data = callee->has_data;
         begin(call, callee, slot(step->b));
         return true;
     }
@@ -1396,7 +1396,8 @@ struct Machine {
         const uint8_t result = call->step->call_site.result;
         return (result == suffix || result == OB_ANY) &&
                (call->is_entered || !call->has_data ||
-                !(call->held_count || call->callee->has_late_structures || call->refers_to_fields) ||
+                !(call->held_count || call->callee->has(RT_CALLEE::Variable::LateStructure) ||
+                  call->refers_to_fields) ||
                 rt_can_end_unseen(ctx, call, instance));
     }
     RT_INLINE bool return_word(uint64_t value, uint16_t flags, uint16_t type, uint16_t group = OB_NO_GROUP) {
@@ -1520,16 +1521,17 @@ struct Machine {
 
     // Late variables get their values, and an instance can end where it is let go of.
     RT_INLINE bool does_more_when_entered() const {
-        return inner_call()->callee->has_late_variables || step->action == RT_ACTION::ASSIGN_NEW ||
-               step->action == RT_ACTION::ASSIGN_REFERENCE || step->action == RT_ACTION::ASSIGN_INSTANCE;
+        return inner_call()->callee->has(RT_CALLEE::Variable::MADE_LATE) ||
+               step->action == RT_ACTION::ASSIGN_NEW || step->action == RT_ACTION::ASSIGN_REFERENCE ||
+               step->action == RT_ACTION::ASSIGN_INSTANCE;
     }
 
     // An unseen call has its structures only once a step asks for them. Then the stretch begins again.
     RT_INLINE bool make_structures() {
         const RT_PROGRAM* program = inner_call()->callee->program;
         const uint32_t first = program->place(step->pc).step;
-        if (!inner_call()->callee->has_local_structures || is_watched() || first == RT_PLACE::NO_STEP ||
-            !rt_make_local_structures(ctx, inner_call()))
+        if (!inner_call()->callee->has(RT_CALLEE::Variable::DataStructure) || is_watched() ||
+            first == RT_PLACE::NO_STEP || !rt_make_local_structures(ctx, inner_call()))
             return false;
         step = program->steps + first;
         forget();
