@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -28,7 +29,10 @@ protected:
         return (std::stringstream() << std::ifstream(folder_ / "said").rdbuf()).str();
     }
 
-    void build(const std::string& name, const Sources& sources) const {
+    // A library's application has nothing but its name.
+    void build(const std::string& name, Sources sources) const {
+        if (std::ranges::none_of(sources, [](const auto& each) { return each.first.ends_with(".sra"); }))
+            sources[name + ".sra"] = "global type " + name + " from application\nend type\n";
         fs::remove_all(folder_ / "sources");
         fs::create_directory(folder_ / "sources");
         for (const auto& [file, text] : sources)
@@ -65,7 +69,6 @@ end event
 )";
 
 const Sources PLUGIN = {
-    {"plugin.sra", "global type plugin from application\nend type\n"},
     {"n_log.sru", user_object("n_log", "nonvisualobject", "string lines\nlong written\n", LOG_ROUTINES)},
     {"s_point.srs", "global type s_point from structure\nlong x\nlong y\nend type\n"},
     {"f_twice.srf", "global type f_twice from function_object\nend type\n"
@@ -156,8 +159,7 @@ end event
 // They had the same number when the library was built.
 TEST_F(Versions, FieldsOfOneNameAreToldApart) {
     const std::string name = "string name = \"";
-    build("plugin", {{"plugin.sra", PLUGIN.at("plugin.sra")},
-                     {"n_a.sru", user_object("n_a", "nonvisualobject", name + "a\"\n", "")},
+    build("plugin", {{"n_a.sru", user_object("n_a", "nonvisualobject", name + "a\"\n", "")},
                      {"n_b.sru", user_object("n_b", "nonvisualobject", name + "b\"\n", "")},
                      {"n_reader.sru", user_object("n_reader", "nonvisualobject", "",
                                                   "public function string read (n_a a, n_b b);\n"
@@ -186,8 +188,7 @@ TEST_F(Versions, AConstructorRunsOnceWhetherOrNotTheAncestorHasOne) {
     const std::string events = "event constructor;\nMessageBox(ClassName(), \"made\")\nend event\n"
                                "event destructor;\nMessageBox(ClassName(), \"ended\")\nend event\n";
     for (const bool grown : {false, true}) {
-        build("plugin", {{"plugin.sra", PLUGIN.at("plugin.sra")},
-                         {"n_base.sru", user_object("n_base", "nonvisualobject", "", grown ? "" : events)},
+        build("plugin", {{"n_base.sru", user_object("n_base", "nonvisualobject", "", grown ? "" : events)},
                          {"n_heir.sru", user_object("n_heir", "n_base", "", events)}});
         build("app", {{"app.sra", "global type app from application\nend type\nevent open;\n"
                                   "string name = \"n_heir\"\nn_base made\nAddToLibraryList(\"plugin\")\n"
@@ -245,8 +246,7 @@ TEST_F(Versions, AFieldThatOnlyHeirsStillHaveIsFoundInEachOfThem) {
     const std::string own = "public function long own ();\nlong i\nfor i = 1 to 3\nx += 1\nnext\nreturn x\n"
                             "end function\n";
     build("plugin",
-          {{"plugin.sra", PLUGIN.at("plugin.sra")},
-           {"n_base.sru", "global type n_base from nonvisualobject\nlong x = 1\nlong y = 2\nend type\n"},
+          {{"n_base.sru", "global type n_base from nonvisualobject\nlong x = 1\nlong y = 2\nend type\n"},
            {"n_first.sru", heir("n_first", "long x = 11\nlong a = 100\n") + own},
            {"n_second.sru", heir("n_second", "long b = 200\nlong x = 22\n") + own},
            {"n_third.sru", heir("n_third", "long c = 300\n") + own},
@@ -288,8 +288,7 @@ end function
 TEST_F(Versions, AFieldOrEventThatIsDeclaredOtherwiseIsAnError) {
     const std::string events = "event noted;\nend event\n";
     build("plugin",
-          {{"plugin.sra", PLUGIN.at("plugin.sra")},
-           {"n_old.sru", user_object("n_old", "nonvisualobject", "long number\n", "")},
+          {{"n_old.sru", user_object("n_old", "nonvisualobject", "long number\n", "")},
            {"n_item.sru",
             "global type n_item from nonvisualobject\nevent noted (long number)\nevent lost ()\nend type\n"
             "type variables\nlong computed\nlong fixed\nlong grid[2, 3]\nlong week[1 to 3]\nn_old part\n"
@@ -382,13 +381,11 @@ TEST_F(Versions, CodeThatHasRunMeetsAnotherVersionOfAClass) {
         return user_object("n_item", "nonvisualobject", variables, "");
     };
     const auto add = [&](const std::string& name, const std::string& variables) {
-        build(name, {{name + ".sra", "global type " + name + " from application\nend type\n"},
-                     {"n_item.sru", item(variables)}});
+        build(name, {{"n_item.sru", item(variables)}});
     };
     add("one", "long other = 99\nlong y = 20\nlong x = 10\n");
     add("two", "string name\nlong x = 100\nlong z\nlong y = 200\n");
-    build("plugin", {{"plugin.sra", PLUGIN.at("plugin.sra")},
-                     {"n_item.sru", item("long x = 1\nlong y = 2\n")},
+    build("plugin", {{"n_item.sru", item("long x = 1\nlong y = 2\n")},
                      {"n_walker.sru", user_object("n_walker", "nonvisualobject", "",
                                                   "public function string walk (n_item item);\nlong i, sum\n"
                                                   "for i = 1 to 100\nsum += item.x\nitem.y ++\nnext\n"
@@ -424,12 +421,10 @@ TEST_F(Versions, AClassInUseKeepsItsAncestor) {
                "global function string f_library ();\nreturn \" " +
                name + "\"\nend function\n";
     };
-    build("patch", {{"patch.sra", "global type patch from application\nend type\n"},
-                    {"f_library.srf", library("patch")},
+    build("patch", {{"f_library.srf", library("patch")},
                     {"n_base.sru", base("string added\nlong y = 20\nlong x = 10\n", "new")}});
     build("main",
-          {{"main.sra", "global type main from application\nend type\n"},
-           {"f_library.srf", library("main")},
+          {{"f_library.srf", library("main")},
            {"n_base.sru", base("long x = 1\nlong y = 2\n", "old")},
            {"n_looked_into.sru", user_object("n_looked_into", "n_base", "",
                                              "public function string all ();\nreturn String(x) + who()\n"
@@ -471,8 +466,7 @@ end event
 // those that come later know the patch's.
 TEST_F(Versions, WhatALatePatchHasIsOfTheSameClassesAsWhatWasThereBefore) {
     const auto classes = [](const std::string& library, const std::string& point, const std::string& fields) {
-        return Sources{{library + ".sra", "global type " + library + " from application\nend type\n"},
-                       {"s_point.srs", "global type s_point from structure\n" + point + "end type\n"},
+        return Sources{{"s_point.srs", "global type s_point from structure\n" + point + "end type\n"},
                        {"e_side.srs", "global type e_side enumerated\nleft_side!,\nright_side!\nend type\n"},
                        {"n_base.sru", user_object("n_base", "nonvisualobject", fields, "")},
                        {"n_heir.sru", user_object("n_heir", "n_base", "", "")},
@@ -611,13 +605,9 @@ end event
 
 // The object's session has got the newer library, its caller works on with the older one.
 TEST_F(Versions, AnObjectOfAnotherSessionMayHaveANewerClass) {
-    const auto add = [&](const std::string& name, Sources sources) {
-        sources[name + ".sra"] = "global type " + name + " from application\nend type\n";
-        build(name, sources);
-    };
-    add("older",
-        {{"s_point.srs", "global type s_point from structure\nlong x\nlong y\nend type\n"},
-         {"n_far.sru", R"(global type n_far from nonvisualobject
+    build("older",
+          {{"s_point.srs", "global type s_point from structure\nlong x\nlong y\nend type\n"},
+           {"n_far.sru", R"(global type n_far from nonvisualobject
 event type long noted (long level)
 event gone ()
 end type
@@ -636,7 +626,7 @@ end event
 event gone; count = 0
 end event
 )"},
-         {"n_caller.sru", user_object("n_caller", "nonvisualobject", "", R"(public function string run ();
+           {"n_caller.sru", user_object("n_caller", "nonvisualobject", "", R"(public function string run ();
 n_far far
 s_point point
 string seen
@@ -663,8 +653,8 @@ next
 return seen
 end function
 )")}});
-    add("newer", {{"s_point.srs", "global type s_point from structure\nlong y\nlong x\nend type\n"},
-                  {"n_far.sru", R"(global type n_far from nonvisualobject
+    build("newer", {{"s_point.srs", "global type s_point from structure\nlong y\nlong x\nend type\n"},
+                    {"n_far.sru", R"(global type n_far from nonvisualobject
 event type string noted (long level)
 end type
 type variables
@@ -698,11 +688,9 @@ TEST_F(Versions, AStructureComesBackFromAnotherSessionAsItsCallerKnowsIt) {
     const auto point = [](const std::string& fields) {
         return "global type s_point from structure\n" + fields + "end type\n";
     };
-    build("patch", {{"patch.sra", "global type patch from application\nend type\n"},
-                    {"s_point.srs", point("long y\nlong x\n")}});
+    build("patch", {{"s_point.srs", point("long y\nlong x\n")}});
     build("main",
-          {{"main.sra", "global type main from application\nend type\n"},
-           {"s_point.srs", point("long x\nlong y\n")},
+          {{"s_point.srs", point("long x\nlong y\n")},
            {"n_far.sru", user_object("n_far", "nonvisualobject", "s_point kept\n",
                                      "public function s_point next (s_point point);\n"
                                      "point.x += 10\nreturn point\nend function\n")},
@@ -769,8 +757,7 @@ TEST_F(Versions, AFileThatIsReplacedWhileItRunsHarmsNoRun) {
 // get the file that lies there now.
 TEST_F(Versions, ALibraryThatIsOnlyLookedIntoCanBeReplaced) {
     const auto plugin = [](const std::string& member) {
-        return Sources{{"plugin.sra", "global type plugin from application\nend type\n"},
-                       {"n_tool.sru", user_object("n_tool", "nonvisualobject", "",
+        return Sources{{"n_tool.sru", user_object("n_tool", "nonvisualobject", "",
                                                   "public function string " + member + " ();\nreturn \"" +
                                                       member + "\"\nend function\n")}};
     };
