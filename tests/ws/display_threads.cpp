@@ -39,6 +39,8 @@ public:
         return before;
     }
 
+    std::atomic<uint32_t> last_report = 0;
+
     // The display's own thread does it, and so gets all that it asks of the display at once.
     void at_next_key(std::function<void()> work) {
         const std::lock_guard lock(mutex);
@@ -80,7 +82,8 @@ private:
         note("key '", shr_to_utf8(text), "'", place ? " for " + std::to_string(place) : "");
     }
     void focus_changed(WsWindow window) override { note("focus ", window); }
-    void window_changed(WsWindow window, WsDisplayState state, const WsRect& to) override {
+    void window_changed(WsWindow window, WsDisplayState state, const WsRect& to, uint32_t number) override {
+        last_report = number;
         constexpr const char* STATES[] = {"moved ", "minimized ", "maximized ", "full "};
         note(STATES[int(state)], window, " ", to.left, ",", to.top, " ", to.width(), "x", to.height());
     }
@@ -282,6 +285,14 @@ TEST_F(Display, OnlyTheDesktopsOwnMovesAreReported) {
     known.rect = {600, 100, 700, 200};
     change({400, 300, 600, 400}, u"back"); // where it has been before
     EXPECT_TRUE(shows({410, 310}, RED));
+
+    // So it is when the window has come back meanwhile to where the layer has it.
+    for (const std::string place : {"500 310", "400 300"}) {
+        desktop.with_window("back", "windowmove " + place);
+        events.until("moved 1 " + std::string(place).replace(3, 1, ",") + " 200x100");
+    }
+    change({600, 300, 800, 400}, u"again");
+    events.until("moved 1 600,300 200x100");
 }
 
 TEST_F(Display, AWindowIsntTakenForMovedWhileItsFrameIsStillOnItsWay) {
@@ -295,9 +306,10 @@ TEST_F(Display, AWindowIsntTakenForMovedWhileItsFrameIsStillOnItsWay) {
 TEST_F(Display, AWindowThatAManagerLeavesAsItIsIsReported) {
     DesktopPeer manager;
     manager.manage_windows();
-    const WsDisplayWindow known = {.rect = {100, 100, 300, 200}, .title = u"first"};
-    WsDisplayWindow wanted = known;
+    WsDisplayWindow known = {.rect = {100, 100, 300, 200}, .title = u"first"};
     for (const WsRect& wish : {WsRect{-50, 100, 150, 200}, {100, 100, 400, 150}, {100, 100, 400, 150}}) {
+        known.heard = events.last_report;
+        WsDisplayWindow wanted = known;
         wanted.rect = wish;
         display->change(FIRST, known, wanted);
         manager.refuse_next_place();
@@ -305,7 +317,8 @@ TEST_F(Display, AWindowThatAManagerLeavesAsItIsIsReported) {
     }
     desktop.shell("xprop -root -f _NET_SUPPORTED 32a -set _NET_SUPPORTED _NET_WM_STATE_MAXIMIZED_VERT");
     for (const WsDisplayState state : {WsDisplayState::Minimized, WsDisplayState::Maximized}) {
-        wanted = known;
+        known.heard = events.last_report;
+        WsDisplayWindow wanted = known;
         wanted.state = state;
         display->change(FIRST, known, wanted);
         events.until("moved 1 100,100 200x100"); // Here the manager says nothing.

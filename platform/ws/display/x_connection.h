@@ -33,6 +33,7 @@ public:
     Window next_focus = None;        // It is to get the keys as soon as it is on the screen.
     Window asked_focus = None;       // the last that the desktop was asked to give them
     unsigned long focus_request = 0; // the number of that request, if the server itself has got it
+    uint32_t reports = 0;            // of changes of our windows
 
     Atom atom(const char* name); // The name is a literal.
 

@@ -84,7 +84,7 @@ void translate(WsSurface& pixels, const XVisualInfo& visual) {
 XTopWindow::XTopWindow(XConnection& connection, WsWindow layer_handle, const WsDisplayWindow& state,
                        Window owner)
     : handle(layer_handle), x(connection), minimized_by_itself(state.state == WsDisplayState::Minimized),
-      shown(state), known{state.state, state.rect},
+      shown(state), known{state.state, state.rect}, last_report(state.heard),
       state_then(is_arranged(state.state) ? state.state : WsDisplayState::Normal),
       place_then(representable(is_arranged(state.state) ? state.normal_rect : state.rect)) {
     // Without a background, and with its pixels kept on resizing, the window never flashes.
@@ -191,7 +191,7 @@ bool XTopWindow::is_arranged(WsDisplayState state) {
 }
 
 void XTopWindow::ask_for_state(WsDisplayState before) {
-    if (known.state == before)
+    if (shown.heard == last_report)
         known.state = shown.state;
     settles_at = X_NEVER;
     await_answer();
@@ -223,7 +223,7 @@ void XTopWindow::ask_for_place(const WsDisplayWindow& before) {
     XWindowChanges place = {rect.left, rect.top, rect.width(), rect.height(), 0, None, None};
     if (asked_of_desktop.empty())
         settles_at = X_NEVER; // The time counts from the first wish without an answer.
-    if (known.rect == before.rect) {
+    if (shown.heard == last_report) {
         known.rect = shown.rect;
         expect_echo(asked_of_desktop, rect);
     }
@@ -328,7 +328,13 @@ void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
             mark_as_waiting(false); // Some managers mark each new window that doesn't get the keys.
         break;
     case UnmapNotify: viewable = false; break;
-    case ConfigureNotify: note_change(layer); break;
+    case ConfigureNotify: {
+        XEvent later; // One look serves all that have come. On a slow connection each takes its time.
+        while (XCheckTypedWindowEvent(x.display, window, ConfigureNotify, &later)) {
+        }
+        note_change(layer);
+        break;
+    }
     case PropertyNotify:
         if (event.xproperty.atom == x.atom("_NET_WM_STATE"))
             note_change(layer);
@@ -362,17 +368,22 @@ WsDisplayState XTopWindow::state_on_desktop() {
 }
 
 // An event's own numbers may count from a manager's frame, so the server is asked. The corner belongs to the
-// size that the window had before and after.
+// size that the window had before and after. Over a slow connection that may never be one while the user
+// sizes the window, and the next event tells the rest.
 std::optional<WsRect> XTopWindow::place_on_desktop() {
+    constexpr int MOST_LOOKS = 3;
     XWindowAttributes before, after;
     WsPoint corner;
     Window child;
+    if (!XGetWindowAttributes(x.display, window, &after))
+        return std::nullopt;
+    int looks = 0;
     do {
-        if (!XGetWindowAttributes(x.display, window, &before) ||
-            !XTranslateCoordinates(x.display, window, x.root, 0, 0, &corner.x, &corner.y, &child) ||
+        before = after;
+        if (!XTranslateCoordinates(x.display, window, x.root, 0, 0, &corner.x, &corner.y, &child) ||
             !XGetWindowAttributes(x.display, window, &after))
             return std::nullopt;
-    } while (before.width != after.width || before.height != after.height);
+    } while ((before.width != after.width || before.height != after.height) && ++looks < MOST_LOOKS);
     return WsRect::at(corner, {after.width, after.height});
 }
 
@@ -413,7 +424,8 @@ void XTopWindow::note_change(WsDisplayEvents& layer, bool must_settle) {
     // size follow with its new size.
     if (has_changed && (shown.min_size != shown.max_size || shown.max_size == rect.size()))
         set_limits();
-    layer.window_changed(handle, known.state, rect);
+    last_report = ++x.reports;
+    layer.window_changed(handle, known.state, rect, last_report);
 }
 
 // A program that hears of a refusal may ask for the same at once, and so on for ever. So it hears later each

@@ -82,6 +82,7 @@ private:
         WsDisplayState state;
         WsRect rect;
     } known;                   // as the layer has it, or will when it has heard all that was reported
+    uint32_t last_report;      // its number
     WsDisplayState state_then; // This and the next are as the desktop last had them.
     WsRect place_then;
     std::deque<WsRect> asked_of_desktop;

@@ -123,7 +123,8 @@ WsDisplayWindow state_of(const Record& window) {
             window.has_ex(WS_EX_TOPMOST),
             window.has_caption() && window.has(WS_MINIMIZEBOX),
             display_state(window),
-            normal ? rect : rect_in_dots(window, window.normal_rect)};
+            normal ? rect : rect_in_dots(window, window.normal_rect),
+            window.displayed ? window.displayed->heard : 0};
 }
 
 // Gives whether all must be painted anew, because other dots show the same pixels.

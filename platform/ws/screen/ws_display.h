@@ -35,6 +35,7 @@ struct WsDisplayWindow {
     bool has_minimize_button = false;
     WsDisplayState state = WsDisplayState::Normal;
     WsRect normal_rect = {}; // to which a maximised or full-screen window is restored
+    uint32_t heard = 0;      // the number of the last report of a change that the layer has followed
 
     bool operator==(const WsDisplayWindow&) const = default;
 };
@@ -135,7 +136,9 @@ public:
 
     // The desktop or the user has done this, or has left the window so against the layer's wish; what the
     // layer itself asked for and got need not be reported. The members are those of WsDisplayWindow.
-    virtual void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect) = 0;
+    // The number goes into `heard`: a wish without it was made before the layer knew of this.
+    virtual void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect,
+                                uint32_t number) = 0;
     virtual void close_requested(WsWindow window) = 0;
 
     // A monitor has come, gone or been turned, or the desktop's own bars take another place.

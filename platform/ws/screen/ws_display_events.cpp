@@ -203,7 +203,7 @@ public:
         });
     }
 
-    void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect) override {
+    void window_changed(WsWindow window, WsDisplayState state, const WsRect& rect, uint32_t number) override {
         const auto lock = ws_lock();
         run_in_thread_of(window, [=] {
             // The display is not to be told what it has said itself: the window may have moved on since.
@@ -212,6 +212,7 @@ public:
                     return WsRect{};
                 record.displayed->rect = rect;
                 record.displayed->state = state;
+                record.displayed->heard = number;
                 return ws_display_scale().from_dots(rect);
             });
             if (place.empty())
