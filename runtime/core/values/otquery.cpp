@@ -1,5 +1,6 @@
 #include "core/values/otquery.h"
 
+#include "classes/instances/obobjloc.h"
 #include "classes/instances/obrtclass.h"
 #include "classes/types/obancest.h"
 #include "classes/types/obdigest.h"
@@ -25,8 +26,9 @@
 
 // --- Values ------------------------------------------------------------------------------------------------
 
-static bool is_automatic(const OBDATA& node) {
-    return ob_subkind(node.flags) == OB_CLASS_AUTOMATIC;
+bool ot_is_structure(const OBDATA& value) {
+    const OB_OBJECT_LOCAL* instance = value.is_object() ? ob_as_local(value.instance) : nullptr;
+    return instance ? instance->runtimeClass()->is_automatic : ob_subkind(value.flags) == OB_CLASS_AUTOMATIC;
 }
 
 // The out-of-line data of a value, which a null one hasn't.
@@ -82,8 +84,9 @@ static std::optional<bool> same_value(COB_THIS* ctx, const OBDATA* a, const OBDA
     if (a->is_array() && b->is_array())
         return ot_is_array_eq(ctx, a->array, b->array, null);
     if (a->is_object()) {
-        return is_automatic(*a) || is_automatic(*b) ? ot_is_struct_eq(ctx, &a->instance, &b->instance, null)
-                                                    : ob_is_same_object(a->instance, b->instance);
+        return ot_is_structure(*a) || ot_is_structure(*b)
+                   ? ot_is_struct_eq(ctx, &a->instance, &b->instance, null)
+                   : ob_is_same_object(a->instance, b->instance);
     }
     if (ob_is_class_type(a->type))
         return static_cast<uint16_t>(a->value) == static_cast<uint16_t>(b->value);
@@ -125,7 +128,7 @@ static bool agree(const OBDATA& a, const OBDATA& b) {
     if (a.is_array() != b.is_array())
         return false;
     if (a.is_object())
-        return b.is_object() && is_automatic(a) == is_automatic(b);
+        return b.is_object() && ot_is_structure(a) == ot_is_structure(b);
     if (ob_is_class_type(a.type) && a.storage() != OB_KIND_POINTER)
         return ob_is_class_type(b.type) && b.storage() != OB_KIND_POINTER;
     return a.type == b.type;

@@ -12,6 +12,9 @@ constexpr bool ot_either_null(const OBDATA& a, const OBDATA& b) {
     return (a.flags | b.flags) & OB_NULL;
 }
 
+// Whether it is compared by its fields. The flags don't tell that of a structure that was `this`.
+bool ot_is_structure(const OBDATA& value);
+
 // 1 or 0; `null` receives 1 when a null value was met, and then the result means nothing.
 // Null elements in arrays of ANY are compared like the others, and don't count for that.
 KX_API uint32_t ot_is_value_eq(COB_THIS* ctx, const OBDATA* a, const OBDATA* b,

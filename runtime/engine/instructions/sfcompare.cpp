@@ -74,7 +74,7 @@ uint32_t compare_instances(COB_THIS* ctx, const uint16_t*, OB_VALUE_SLOT*) {
     const OBDATA &left = sf_slot(ctx, 2)->node, &right = sf_slot(ctx)->node;
     uint32_t null = ot_either_null(left, right);
     const bool are_objects = !null && left.is_object() && right.is_object();
-    const bool by_fields = are_objects && ob_subkind(left.flags | right.flags) & OB_CLASS_AUTOMATIC;
+    const bool by_fields = are_objects && (ot_is_structure(left) || ot_is_structure(right));
     const bool equal = by_fields     ? ot_is_struct_eq(ctx, &left.instance, &right.instance, &null)
                        : are_objects ? ob_is_same_object(left.instance, right.instance)
                                      : left.instance == right.instance;
