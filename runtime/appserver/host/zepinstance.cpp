@@ -265,8 +265,12 @@ std::optional<ZEP_SIGNATURE> CKX_Object::describe(OB_REQUEST_KIND kind, const ZE
     ZEP_TYPE type = {declared.type, declared.array};
     if (declared.array && field.array && field.array->kind == OB_NARRAY_STATIC)
         type.bounds.assign(field.array->bounds(), field.array->bounds() + field.array->dimensions);
-    return kind == OB_REQUEST_KIND::GetProperty ? ZEP_SIGNATURE{.result = type}
-                                                : ZEP_SIGNATURE{.parameters = {{type}}};
+    ZEP_SIGNATURE signature;
+    if (kind == OB_REQUEST_KIND::GetProperty)
+        signature.result = type;
+    else
+        signature.parameters.push_back({type});
+    return signature;
 }
 
 void CKX_Object::doInvoke(ZepStream* stream, const std::u16string& operation) {
