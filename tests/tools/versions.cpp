@@ -100,6 +100,19 @@ end event
 )")},
 };
 
+// The rest of a function that does one case after the other, and returns what each has `seen` or raised.
+std::string tells_each(int count, const std::string& cases, const std::string& catches = "") {
+    return "for i = 1 to " + std::to_string(count) + "\n    try\n        choose case i\n" + cases +
+           "        end choose\n" + catches + R"(    catch (runtimeerror e)
+        seen += "error " + String(e.number)
+    end try
+    seen += ", "
+next
+return seen
+end function
+)";
+}
+
 // The source of an application that puts questions to an object of a library's class.
 std::string asks(const std::string& type, const std::string& listing, const std::string& questions) {
     return "global type app from application\nend type\nevent open;\nstring name = \"" + type +
@@ -346,24 +359,13 @@ TEST_F(Versions, AGlobalVariableThatHasBecomeAnotherIsAnError) {
            {"n_user.sru", user_object("n_user", "nonvisualobject", "", R"(public function string use ();
 string seen
 long i
-for i = 1 to 6
-    try
-        choose case i
-        case 1; seen += String(same)
+)" + tells_each(6, R"(        case 1; seen += String(same)
         case 2; seen += ClassName(sqlca)
         case 3; one ++
         case 4; several[1] = 3
         case 5; seen += String(grid[1, 2])
         case 6; seen += String(object)
-        end choose
-    catch (runtimeerror problem)
-        seen += "error " + String(problem.number)
-    end try
-    seen += ", "
-next
-return seen
-end function
-)")}});
+)"))}});
     build("app",
           {{"app.sra",
             "forward\nglobal type app from application\nend type\nglobal n_login sqlca\nend forward\n" +
@@ -530,10 +532,7 @@ long i
 other = maker
 own.x = 1
 own.y = 2
-for i = 1 to 11
-    try
-        choose case i
-        case 1
+)" + tells_each(11, R"(        case 1
             point = maker.point(1)
             seen += String(point.x) + String(point.y) + String(point = own) + String(maker.point(2) = own)
         case 2
@@ -565,17 +564,10 @@ for i = 1 to 11
             seen += other.dynamic move(own, base) + String(own.x) + String(base.x)
         case 11
             value = maker.value()
-        end choose
-    catch (n_problem problem)
+)",
+                R"(    catch (n_problem problem)
         seen += "problem " + String(problem.x)
-    catch (runtimeerror e)
-        seen += "error " + String(e.number)
-    end try
-    seen += ", "
-next
-return seen
-end function
-)";
+)");
     for (const std::string name : {"n_early", "n_late"})
         sources[name + ".sru"] = user_object(name, "nonvisualobject", "", user);
     build("main", sources);
@@ -634,25 +626,14 @@ long i
 SharedObjectGet("far", far)
 point.x = 1
 point.y = 2
-for i = 1 to 7
-    try
-        choose case i
-        case 1; seen += far.show(point)
+)" + tells_each(7, R"(        case 1; seen += far.show(point)
         case 2; far.count += 6; seen += String(far.count)
         case 3; seen += String(far.size)
         case 4; seen += far.twice(4)
         case 5; seen += far.lost(5)
         case 6; seen += String(far.event noted(6))
         case 7; far.event gone()
-        end choose
-    catch (runtimeerror problem)
-        seen += "error " + String(problem.number)
-    end try
-    seen += ", "
-next
-return seen
-end function
-)")}});
+)"))}});
     build("newer", {{"s_point.srs", "global type s_point from structure\nlong y\nlong x\nend type\n"},
                     {"n_far.sru", R"(global type n_far from nonvisualobject
 event type string noted (long level)
