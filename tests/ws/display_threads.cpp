@@ -206,23 +206,23 @@ TEST_F(Display, TellsOfEachMonitor) {
 
 TEST_F(Display, KeysBringTheirNumbersAndText) {
     desktop.type("aé漢");
-    desktop.press("dead_circumflex o shift+Tab ctrl+c alt+f exclam Prior KP_Enter F10");
-    EXPECT_EQ(events.until("up 121", "key"),
+    desktop.press("dead_circumflex o shift+Tab ctrl+c alt+f exclam Prior KP_Enter End");
+    EXPECT_EQ(events.until("up 35", "key"),
               "key 65 'a'; key 'é'; key '漢'; key 'ô'; key 16 ''; key 9 '' shift; key 17 ''; key 67 '' ctrl; "
-              "key 18 ''; key 70 'f' alt; key 16 ''; key 49 '!' shift; key 33 ''; key 13 ''; key 121 ''; ");
+              "key 18 ''; key 70 'f' alt; key 16 ''; key 49 '!' shift; key 33 ''; key 13 ''; key 35 ''; ");
 }
 
 TEST_F(Display, AnotherProgramsKeyWithoutACodeIsNoText) {
     DesktopPeer().send_no_key(150, 160);
-    desktop.press("a F10");
-    EXPECT_EQ(events.until("up 121", "key"), "key 65 'a'; key 121 ''; ");
+    desktop.press("a End");
+    EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 35 ''; ");
 }
 
 TEST_F(Display, AnAccentDoesntWaitForALetterElsewhere) {
     desktop.press("dead_circumflex");
     desktop.click({150, 160});
-    desktop.press("o F10");
-    EXPECT_EQ(events.until("up 121", "key"), "key 79 'o'; key 121 ''; ");
+    desktop.press("o End");
+    EXPECT_EQ(events.until("up 35", "key"), "key 79 'o'; key 35 ''; ");
 }
 
 TEST_F(Display, KeysAreKnownByTheirPlaceWhereNoLayoutHasLatinLetters) {
@@ -230,10 +230,10 @@ TEST_F(Display, KeysAreKnownByTheirPlaceWhereNoLayoutHasLatinLetters) {
     desktop.shell("setxkbmap ru");
     desktop.press(std::string("ctrl+") + LETTER_C + " alt+" + LETTER_C + " alt+" + BESIDE_ONE);
     desktop.shell("setxkbmap de");
-    desktop.press(std::string("alt+") + BESIDE_L + " " + BESIDE_P + " F10");
-    EXPECT_EQ(events.until("up 121", "key"),
+    desktop.press(std::string("alt+") + BESIDE_L + " " + BESIDE_P + " End");
+    EXPECT_EQ(events.until("up 35", "key"),
               "key 17 ''; key 67 '' ctrl; key 18 ''; key 67 'с' alt; key 18 ''; key 192 'ё' alt; key 18 ''; "
-              "key 186 'ö' alt; key 219 'ü'; key 121 ''; ");
+              "key 186 'ö' alt; key 219 'ü'; key 35 ''; ");
 }
 
 TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {
@@ -476,12 +476,12 @@ TEST_F(Composing, KeysKeepTheirOrderWhileWindowsComeAndGo) {
         });
         desktop.shell("xdotool type --delay 0 1234567890");
     }
-    desktop.press("F10");
+    desktop.press("End");
     for (int key = 0; key < 100; key++) {
         const std::string digit(1, "1234567890"[key % 10]);
         expected += "key " + std::to_string(digit[0]) + " '" + digit + "'; ";
     }
-    EXPECT_EQ(events.until("up 121", "key"), expected + "key 121 ''; ");
+    EXPECT_EQ(events.until("up 35", "key"), expected + "key 35 ''; ");
 }
 
 TEST_F(Composing, ATextIsEnteredWhereItWasComposed) {
@@ -507,11 +507,11 @@ TEST_F(Composing, ATextIsEnteredWhereItWasComposed) {
 
 TEST_F(Composing, KeysThatTypeNoTextGoPastTheProgram) {
     display->set_typing(FIRST, false);
-    desktop.press("a dead_circumflex o F10");
-    EXPECT_EQ(events.until("up 121", "key"), "key 65 'a'; key 'ô'; key 121 ''; ");
+    desktop.press("a dead_circumflex o End");
+    EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 'ô'; key 35 ''; ");
     display->set_typing(FIRST, true);
-    desktop.press("a F10");
-    EXPECT_EQ(events.until("up 121", "key"), "key 'A'; key 121 ''; ");
+    desktop.press("a End");
+    EXPECT_EQ(events.until("up 35", "key"), "key 'A'; key 35 ''; ");
 }
 
 TEST_F(Composing, AProgramThatHangsOrEndsLeavesTheKeys) {

@@ -39,9 +39,7 @@ Declaration find_declaration(COB_THIS* ctx, const char16_t* name, OB_GLBSYM_KIND
 
 // Whether a variable is still read as the code expects it, which may be of another file (obversions.h).
 bool has_type_of(COB_THIS* ctx, OB_GROUP* group, const OB_GLBSYM_ENTRY& reference, const Declaration& found) {
-    OB_GROUP* owner = ctx->clear_new_data == OB_SEVERAL_FILES && reference.kind() == OB_GLBSYM_VAR
-                          ? ob_group_data(ctx, found.group)
-                          : nullptr;
+    OB_GROUP* owner = ctx->clear_new_data == OB_SEVERAL_FILES ? ob_group_data(ctx, found.group) : nullptr;
     const OB_LOOKUP_ENTRY* variable = owner ? ob_looksym_entry(&owner->shared, found.id) : nullptr;
     if (!variable)
         return true;
@@ -86,7 +84,8 @@ uint32_t ob_resolve_external_reference(COB_THIS* ctx, OB_GROUP* group, OB_GLBSYM
     const char16_t* name = ob_glbsym_name(group, entry);
     const OB_GLBSYM_KIND kind = ob_glbsym_state(*entry).kind();
     Declaration found = find_declaration(ctx, name, kind);
-    if (found.id != OB_NO_ID && !has_type_of(ctx, group, *ob_glbsym_entry(group->globals, index), found)) {
+    if (found.id != OB_NO_ID && kind == OB_GLBSYM_VAR &&
+        !has_type_of(ctx, group, *ob_glbsym_entry(group->globals, index), found)) {
         found = {};
         ctx->last_error = OB_ERROR_VERSION;
     }
