@@ -66,10 +66,13 @@ struct Listing {
     }
 
     // Two changes within one step of the file system's clock look like one, so a folder that had just changed
-    // is read again.
+    // is read again. Some file systems, as sshfs, count only whole seconds.
     bool holds(const Folder& now) const {
-        constexpr std::chrono::milliseconds LONGEST_STEP{100};
-        return folder == now && folder.changed + LONGEST_STEP < read && is_recent();
+        constexpr std::chrono::seconds SECOND{1};
+        constexpr std::chrono::milliseconds SHORT_STEP{100}, LONG_STEP{2000};
+        const bool counts_seconds = folder.changed.time_since_epoch() % SECOND == Clock::duration::zero();
+        return folder == now && folder.changed + (counts_seconds ? LONG_STEP : SHORT_STEP) < read &&
+               is_recent();
     }
 };
 

@@ -5,6 +5,7 @@
 #include "shr/text/shr_texts.h"
 
 #include <langinfo.h>
+#include <strings.h>
 
 #include <algorithm>
 #include <clocale>
@@ -19,9 +20,14 @@ constexpr Text MARIADB = u"MariaDB", POSTGRESQL = u"PostgreSQL";
 
 // PostgreSQL's driver asks `setlocale` for the encoding with each login. Its answer is lost as soon as
 // another thread logs in. With this variable the driver doesn't ask.
+//
+// In Turkish the small letter of `I` isn't `i`, and then the driver manager finds no "Driver".
 void tell_encoding() {
     constexpr int KEEP = 0; // what the user has set
-    if (std::setlocale(LC_CTYPE, "") && std::string_view(nl_langinfo(CODESET)) == "UTF-8")
+    const char* locale = std::setlocale(LC_CTYPE, "");
+    if (locale && strcasecmp("i", "I") != 0)
+        locale = std::setlocale(LC_CTYPE, "C.UTF-8");
+    if (locale && std::string_view(nl_langinfo(CODESET)) == "UTF-8")
         setenv("PGCLIENTENCODING", "UTF8", KEEP);
 }
 
@@ -218,8 +224,6 @@ DbError OdbcHandle::error() const {
 OdbcConnection::OdbcConnection(const DBI_LOGIN& login, const DbOptions& options)
     : OdbcHandle(SQL_HANDLE_DBC, &environment()) {
     const Odbc& api = odbc();
-    if (const std::optional<SQLUINTEGER> level = isolation_of(login.lock))
-        check(api.SQLSetConnectAttrW(*this, SQL_ATTR_TXN_ISOLATION, odbc_number(*level), 0));
     if (options.timeout)
         check(api.SQLSetConnectAttrW(*this, SQL_ATTR_LOGIN_TIMEOUT, odbc_number(*options.timeout), 0));
     const DbSecret text = connection_string(login, options);
@@ -351,7 +355,11 @@ uintptr_t OdbcSession::handle(uint32_t kind) noexcept {
 }
 
 std::unique_ptr<DbSession> db_open_odbc(const DBI_LOGIN& login, const DbOptions& options) {
+    const std::optional<SQLUINTEGER> level = isolation_of(login.lock);
     auto connection = std::make_unique<OdbcConnection>(login, options);
+    if (level) // MariaDB's driver forgets one that it is told before it has connected.
+        connection->check(
+            odbc().SQLSetConnectAttrW(*connection, SQL_ATTR_TXN_ISOLATION, odbc_number(*level), 0));
     const auto reads_in_parts = [](const auto& option) {
         return option.first == u"usedeclarefetch";
     };
