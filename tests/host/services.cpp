@@ -169,13 +169,15 @@ end function
 
 TEST_F(Services, GetWhatAServerHas) {
     WebServer server;
-    const std::pair<std::string, const char*> CASES[] = {{server.url("/a b"), "1: 97 0 0 98 0"},
-                                                         {server.url("/moved"), "1: 97 0 0 98 0"},
-                                                         {server.url("/empty"), "-1"},
-                                                         {server.url("/cut"), "-1"},
-                                                         {server.url("/local"), "-1"},
-                                                         {"'file:///etc/passwd'", "-1"},
-                                                         {"'http://[broken'", "-2"}};
+    const std::pair<std::string, const char*> CASES[] = {
+        {server.url("/a b"), "1: 97 0 0 98 0"},
+        {server.url("/moved"), "1: 97 0 0 98 0"},
+        {"'http://bücher.localhost:" + server.port() + "/a b'", "1: 97 0 0 98 0"},
+        {server.url("/empty"), "-1"},
+        {server.url("/cut"), "-1"},
+        {server.url("/local"), "-1"},
+        {"'file:///etc/passwd'", "-1"},
+        {"'http://[broken'", "-2"}};
     std::vector<std::string> calls;
     for (const auto& [url, expected] : CASES)
         calls.push_back("GetURL(" + url + ", got)");

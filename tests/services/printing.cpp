@@ -583,8 +583,8 @@ TEST_F(Spooler, PrintsOnThePaperThatThePrinterHas) {
         {u"laser", "PageSize", "A6.Fullbleed", {}, {4134, 5827}, "media=A6.Fullbleed "},
         {u"laser", "media", "Upper", {}, SHR_PAPER_A4, "media=Upper "},
         {u"laser", "media", "custom_roll_80x0mm", {}, SHR_PAPER_A4, "media=custom_roll_80x0mm "},
-        {u"laser", "PageSize", "w288h144.1", {}, {4000, 2000}, "media=w288h144.1 "},
-        {u"laser", "PageSize", "62x29", {}, {2441, 1142}, "media=62x29 "}, // in millimetres
+        {u"laser", "pagesize", "w288h144.1", {}, {4000, 2000}, "media=w288h144.1 "}, // in any case
+        {u"laser", "PageSize", "62x29", {}, {2441, 1142}, "media=62x29 "},           // in millimetres
         {u"laser", "media", "Letter", {5830, 4130}, {5830, 4130}, "media=iso_a6_105x148mm "},
         {u"laser", "", "", {4130, 9500}, {4130, 9500}, ""}, // an envelope, which it lacks
     };

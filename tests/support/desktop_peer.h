@@ -87,6 +87,8 @@ public:
     }
     Time time_of_wish() { return next(ClientMessage).xclient.data.l[1]; } // that of the user's last input
 
+    long direction_of_drag() { return next(ClientMessage).xclient.data.l[2]; }
+
     // The user turns to another program, where he types at the time that this gives.
     Time take_keys() {
         XSetInputFocus(display, None, RevertToNone, CurrentTime);

@@ -351,6 +351,25 @@ TEST_F(Display, AManagerLeavesTheKeysToWhomTheLayerHasGivenThem) {
     events.until("focus 2");
 }
 
+TEST_F(Display, AManagerThatHasEndedIsAskedForNothing) {
+    desktop.shell("xprop -root -f _NET_SUPPORTED 32a -set _NET_SUPPORTED _NET_ACTIVE_WINDOW"); // It stays.
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    display->activate(SECOND);
+    events.until("focus 2");
+}
+
+TEST_F(Display, AManagerHearsThatTheUserHasLetGoBeforeItTakesOver) {
+    constexpr long MOVE = 8, CANCEL = 11;
+    DesktopPeer manager;
+    manager.manage_windows();
+    desktop.shell("xprop -root -f _NET_SUPPORTED 32a -set _NET_SUPPORTED _NET_WM_MOVERESIZE");
+    desktop.shell("xdotool mousemove 150 150 mousedown 1");
+    EXPECT_TRUE(eventually([&] { return display->begin_drag(FIRST, HTCAPTION, {150, 150}); }));
+    EXPECT_EQ(manager.direction_of_drag(), MOVE);
+    desktop.shell("xdotool mouseup 1");
+    EXPECT_EQ(manager.direction_of_drag(), CANCEL);
+}
+
 // Or else a manager would refuse to activate the dialog, as one that interrupts what was typed elsewhere.
 TEST_F(Display, WhoComesBackFromAnotherProgramCountsAsTyping) {
     open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);

@@ -344,7 +344,7 @@ void check_application(COB_THIS* ctx, const Project& project) {
     uint16_t handle;
     OB_GROUP* group = ob_get_appl_info(ctx, &handle);
     if (!group || ob_get_ancestor_system_class(ctx, &group, handle) != classes::application)
-        fail(project.application, "its type doesn't descend from application");
+        fail(project.application, "its type doesn't descend from application, or lies in a namespace");
 }
 
 // Where the text has the name as a word, if it can in a line that has the field too: ":LINE:COLUMN".

@@ -105,6 +105,8 @@ private:
         Text ending;
         for (const StandardVariable& standard : STANDARD_VARIABLES) {
             const Variable& variable = *std::ranges::find(source_.globals, standard.name, &Variable::name);
+            if (variable.type.name == standard.type)
+                check_visibility(standard.type);
             const std::optional<Type> type = unit_.find_type(variable.type.name);
             if (!type || variable.array || !unit_.descends(*type, *unit_.find_type(Text(standard.type))))
                 continue;
@@ -114,6 +116,15 @@ private:
         if (lacks(u"destroy"))
             add_script(u"destroy", ending);
         add_script(u"create", making);
+    }
+
+    // The application itself or a structure of its source would be made in place of the system's class.
+    void check_visibility(TextView system_class) const {
+        const auto own = std::ranges::find(source_.classes, system_class, &ClassSource::name);
+        if (own != source_.classes.end() && (own->name == class_.name || is_a(*own, classes::structure)))
+            fail(Fault::Declaration, own->at, u"'", own->name,
+                 u"' needs another name: each application has an object of the system's class '", own->name,
+                 u"'");
     }
 
     // The script of the first class that has a constructor serves its descendants too, since the call reaches

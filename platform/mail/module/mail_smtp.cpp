@@ -1,5 +1,6 @@
 // Handing a message to the server.
 #include "mail/module/mail_parts.h"
+#include "os/os_locale.h"
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
@@ -71,6 +72,7 @@ MailResult send_letter(const MailDispatch& dispatch, std::string_view bytes) {
         set(CURLOPT_NOSIGNAL, 1L) && set(CURLOPT_CONNECTTIMEOUT, CONNECT_SECONDS) &&
         set(CURLOPT_LOW_SPEED_LIMIT, 1L) && set(CURLOPT_LOW_SPEED_TIME, SILENT_SECONDS) &&
         set(CURLOPT_ERRORBUFFER, +problem);
+    const OsUtf8Locale locale;
     const CURLcode outcome = is_ready ? curl_easy_perform(client.get()) : CURLE_FAILED_INIT;
     if (outcome == CURLE_OK)
         return MailResult::Success;

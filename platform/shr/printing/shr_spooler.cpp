@@ -3,6 +3,7 @@
 #include "os/os_library.h"
 
 #include <sstream>
+#include <strings.h>
 
 namespace {
 
@@ -36,9 +37,9 @@ const ShrCups* functions() {
     return loaded ? &*loaded : nullptr;
 }
 
-std::string option_of(const cups_dest_t& printer, std::string_view name) {
+std::string option_of(const cups_dest_t& printer, const char* name) {
     for (const cups_option_t& option : std::span(printer.options, printer.num_options)) {
-        if (option.name == name)
+        if (strcasecmp(option.name, name) == 0)
             return option.value;
     }
     return {};

@@ -1,6 +1,7 @@
 #include "shr/services/shr_http.h"
 
 #include "os/os_library.h"
+#include "os/os_locale.h"
 
 #include <brotli/decode.h>
 #include <curl/curl.h>
@@ -217,6 +218,7 @@ public:
         set(CURLOPT_HTTPHEADER, chain.empty() ? nullptr : chain.data());
         if (!prepared_)
             return {ShrHttpError::NoSession};
+        const OsUtf8Locale locale;
         if (client()->curl_easy_perform(handle_.get()) == CURLE_OK && unpack_body(body_, packings()))
             return {ShrHttpError::None, std::move(body_)};
         long status = 0;

@@ -7,6 +7,7 @@
 #include <langinfo.h>
 #include <optional>
 #include <span>
+#include <strings.h>
 
 namespace {
 
@@ -66,10 +67,12 @@ int watch_monitors(Display* display) {
 }
 
 // An input method is only reached in a locale that it serves, and Xlib drops the characters that the locale
-// lacks. The other categories stay, since the engine's numbers must not follow the user's language.
+// lacks. The other categories stay, since the engine's numbers must not follow the user's language. Turkish
+// has another capital for `i`, and then the database drivers don't find their own words.
 void choose_locale() {
     constexpr std::string_view ALL_CHARACTERS = "UTF-8";
-    if (!std::setlocale(LC_CTYPE, "") || nl_langinfo(CODESET) != ALL_CHARACTERS || !XSupportsLocale())
+    if (!std::setlocale(LC_CTYPE, "") || nl_langinfo(CODESET) != ALL_CHARACTERS || !XSupportsLocale() ||
+        strcasecmp("i", "I") != 0)
         std::setlocale(LC_CTYPE, "C.UTF-8");
 }
 
@@ -150,8 +153,15 @@ std::string XConnection::resource(const char* name, const char* class_name) {
     return XrmGetResource(all.get(), name, class_name, &type, &value) ? value.addr : "";
 }
 
+bool XConnection::has_manager() {
+    XWindowAttributes attributes;
+    return XGetWindowAttributes(display, root, &attributes) &&
+           attributes.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
+}
+
+// What a manager has said may outlast it.
 bool XConnection::manager_offers(const char* request) {
-    return std::ranges::count(numbers(root, "_NET_SUPPORTED"), atom(request)) > 0;
+    return has_manager() && std::ranges::count(numbers(root, "_NET_SUPPORTED"), atom(request)) > 0;
 }
 
 std::vector<WsRect> XConnection::monitors() {
@@ -185,6 +195,14 @@ void XConnection::ask_manager(Window window, const char* request,
                               std::initializer_list<unsigned long> arguments) {
     XEvent event = message(window, request, arguments);
     XSendEvent(display, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+}
+
+// A manager that only takes over now would miss the release, and drag on until the next click.
+void XConnection::end_drag() {
+    constexpr unsigned long CANCEL = 11, FROM_APPLICATION = 1;
+    if (dragged != None)
+        ask_manager(std::exchange(dragged, None), "_NET_WM_MOVERESIZE",
+                    {0, 0, CANCEL, Button1, FROM_APPLICATION});
 }
 
 WsModifiers modifiers_of(unsigned state) {

@@ -34,6 +34,7 @@ public:
     Window asked_focus = None;       // the last that the desktop was asked to give them
     unsigned long focus_request = 0; // the number of that request, if the server itself has got it
     uint32_t reports = 0;            // of changes of our windows
+    Window dragged = None;           // by the manager, until the user lets go of the mouse
 
     Atom atom(const char* name); // The name is a literal.
 
@@ -64,9 +65,12 @@ public:
     // A setting of the user's, as it is now; empty when there is none.
     std::string resource(const char* name, const char* class_name);
 
+    bool has_manager();
+
     // A window manager is asked for a thing by a message of that name, if it has said that it knows it.
     bool manager_offers(const char* request);
     void ask_manager(Window window, const char* request, std::initializer_list<unsigned long> arguments);
+    void end_drag(); // when the user has let go
 
 private:
     XConnection(Display* opened, const XVisualInfo& true_color);

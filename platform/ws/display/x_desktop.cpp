@@ -103,6 +103,12 @@ public:
             return false;
         post([](XSession& session) { session.mouse.let_go(); });
         post_for(window, [=](XTopWindow& top) { top.begin_drag(part, pointer); });
+        post([](XSession& session) {
+            if (!session.mouse.pointer().buttons)
+                session.x.end_drag();
+            if (!session.x.has_manager()) // It may end without a sign. Then the layer does the next drag.
+                session.learn_facts();
+        });
         return true;
     }
     void set_caret(const WsRect& caret) override {

@@ -181,8 +181,11 @@ uint32_t XKeyboard::key_of_event(const XKeyEvent& event) {
 
 bool XKeyboard::handle_event(XEvent& event) {
     if (event.type == state_changed) {
-        if (reinterpret_cast<const XkbEvent&>(event).state.mods & Mod1Mask)
+        const XkbStateNotifyEvent& state = reinterpret_cast<const XkbEvent&>(event).state;
+        if (state.mods & Mod1Mask)
             report_withheld();
+        if (!state.ptr_buttons)
+            x.end_drag();
         return true;
     }
     if (event.type != KeyPress && event.type != KeyRelease)

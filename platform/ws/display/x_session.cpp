@@ -222,13 +222,13 @@ void XSession::learn_facts() {
         if (const WsRect free_part = monitor.intersected(free); !free_part.empty())
             monitor = free_part;
     }
-    const bool has_manager = root.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
+    const bool has_manager = x.has_manager();
     known = {scale_of(x.resource("Xft.dpi", "Xft.Dpi")),
              screen.size(),
              std::move(monitors),
              has_manager,
              x.manager_offers("_NET_WM_MOVERESIZE"),
-             has_manager && x.manager_offers("_NET_WM_STATE_MAXIMIZED_VERT")};
+             x.manager_offers("_NET_WM_STATE_MAXIMIZED_VERT")};
     if (!has_manager)
         XInstallColormap(x.display, x.colors); // Nobody else does it then.
 }

@@ -32,6 +32,7 @@ public:
     XDrop drop;
 
     const XFacts& facts() const { return known; }
+    void learn_facts();
 
     XTopWindow* find(WsWindow window);
     void show(WsWindow window, const WsDisplayWindow& state);
@@ -64,7 +65,6 @@ private:
     void handle_event(XEvent& event);
     void handle_root_event(const XEvent& event);
     void settle_places();
-    void learn_facts();
 
     WsDisplayEvents& layer;
     XPictures& pictures;

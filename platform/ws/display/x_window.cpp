@@ -312,6 +312,7 @@ void XTopWindow::begin_drag(WsHit part, WsPoint pointer) {
     x.ask_manager(window, "_NET_WM_MOVERESIZE",
                   {static_cast<unsigned long>(pointer.x), static_cast<unsigned long>(pointer.y),
                    drag_direction(part), Button1, FROM_APPLICATION});
+    x.dragged = window;
 }
 
 void XTopWindow::handle_event(const XEvent& event, WsDisplayEvents& layer) {
