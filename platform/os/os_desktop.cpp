@@ -5,6 +5,7 @@
 
 #include <sys/utsname.h>
 
+#include <algorithm>
 #include <cctype>
 #include <cstdio>
 #include <filesystem>
@@ -33,7 +34,11 @@ bool begins_with_host(std::string_view url) {
 
 } // namespace
 
-bool os_open_link(const std::string& url) {
+bool os_open_link(const std::string& text) {
+    // What people copy often has blanks round it, and databases pad texts with them.
+    constexpr char BLANKS[] = " \t\r\n";
+    const size_t start = std::min(text.find_first_not_of(BLANKS), text.size());
+    const std::string url = text.substr(start, text.find_last_not_of(BLANKS) + 1 - start);
     if (begins_with_host(url))
         return os_start_program({OPENER, "http://" + url});
     return has_scheme(url) && os_start_program({OPENER, url});

@@ -293,7 +293,7 @@ TEST_F(Services, LinksAndHelpFilesGoToTheDesktopsOpener) {
     std::fstream opened(pipe); // Open for writing too, it waits for the opener's lines and never ends.
 
     compile_scripts({"inet web; web = create inet; return web.HyperlinkToURL('mailto:a b;c')",
-                     "inet web; web = create inet; return web.HyperlinkToURL('www.example.com/a')",
+                     "inet web; web = create inet; return web.HyperlinkToURL(' www.example.com/a  ')",
                      "return ShowHelp('" + manual + ">second', topic!, 3)",
                      "return ShowHelp('" + manual + "', topic!)"});
     for (size_t script = 0;

@@ -45,11 +45,14 @@ public:
             .append(content);
     }
 
-    // A picture, whose place is told by the property of a character with the code 1. Its size is in twips.
+    // A picture whose left half is hidden. Its place is told by the property of a character with the code 1.
+    // Its size is in twips.
     void add_picture(std::string_view png, uint16_t width, uint16_t height) {
         constexpr size_t HEAD_SIZE = 68;
+        const std::string hidden = ws_little_endian(0x102, 2) + ws_little_endian(0x8000, 4);
+        const std::string shape = record(0, 0xF00A, std::string(8, 0)) + record(1, 0xF00B, hidden);
         const std::string drawing =
-            record(0, 0xF004, "") + record(0x6E0, 0xF01E, std::string(17, 0).append(png));
+            record(0, 0xF004, shape) + record(0x6E0, 0xF01E, std::string(17, 0).append(png));
         std::string head = ws_little_endian(HEAD_SIZE + drawing.size(), 4) + ws_little_endian(HEAD_SIZE, 2);
         head.resize(28);
         for (const uint16_t value : {width, height, uint16_t{1000}, uint16_t{1000}})

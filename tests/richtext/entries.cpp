@@ -231,7 +231,7 @@ std::string doc_file() {
     file.end_paragraph(1);
     file.add(u"caf\xE9 ");
     file.add(u"日本 ", "\x35\x08\x01\x42\x2A\x06"s, true); // bold and red
-    file.add_picture(ws_encode_png(WsSurface({2, 1})), 1440, 720);
+    file.add_picture(ws_encode_png(WsSurface({4, 1})), 1440, 720);
     file.add(u"\x01", "\x03\x6A\0\0\0\0"s);
     file.add(u"gone", "\x3C\x08\x01"s);
     file.add(u"(", "\x09\x6A\2\0\x6D\xF0"s);    // a sign of the third font
@@ -271,7 +271,7 @@ TEST_F(RichText, ReadsTheBinaryFormatOfWordProcessors) {
     rtf << std::ifstream("b.doc").rdbuf();
     for (const char* part : {"{\\header\\pard", " top\\par", "\\qc\\fi0\\li0", "\\fs24\\cf1\\b Title",
                              "Courier New", "\\li720", "\\sb120\\sa240", "\\red255\\green0", "\\b \\u26085?",
-                             "MERGEFIELD \"n\"}", "\\margl1800", "\\picwgoal1440\\pichgoal720"})
+                             "MERGEFIELD \"n\"}", "\\margl1800", "\\picw4\\pich1\\picwgoal2880\\pichgoal720"})
         EXPECT_NE(rtf.str().find(part), std::string::npos) << part << rtf.str();
     EXPECT_EQ(rtc->InsertDocument(edit, u"b.doc", true, RtcFormat::Doc), RTC_DONE);
 

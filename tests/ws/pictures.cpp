@@ -112,6 +112,16 @@ TEST(Pictures, HaveFrames) {
     EXPECT_EQ(picture->frame(), 0u);
 }
 
+TEST(Pictures, WithTooManyFramesStandStill) {
+    std::string clip = "GIF89a\0\x10\0\x10\x80\0\0\xFF\0\0\0\0\xFF"s; // 4096 pixels wide and high
+    for (int frame = 0; frame < 5; frame++)
+        clip += gif_frame('\x44');
+    const auto picture = load(clip);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->frame_count(), 1u);
+    EXPECT_EQ(picture->image().color_at({}), RED);
+}
+
 TEST(Pictures, StandAsTheCameraWasHeld) {
     EXPECT_EQ(load(jpeg_file(2, CAMERA_LAY))->image().size(), (WsSize{2, 1}));
     EXPECT_EQ(load(jpeg_file(2, CAMERA_STOOD))->image().size(), (WsSize{1, 2}));

@@ -94,7 +94,7 @@ bool save_xml(Object& object, TextView file, RbEncoding encoding) {
         return true;
     };
     return for_each_record(object, all_fields(*definition), Spelling::Plain, append_row) &&
-           write_file(file, out.append(u"</rows>\n"), encoding);
+           write_file(file, std::move(out.append(u"</rows>\n")), encoding);
 }
 
 // --- Delimited text ----------------------------------------------------------------------------------------
@@ -124,7 +124,8 @@ bool save_text(Object& object, TextView file, RbEncoding encoding, const TextFor
     };
     if (form.titles)
         append_row(titles_of(object.definition(), form.items));
-    return for_each_record(object, form.items, form.spelling, append_row) && write_file(file, out, encoding);
+    return for_each_record(object, form.items, form.spelling, append_row) &&
+           write_file(file, std::move(out), encoding);
 }
 
 // Who is asked for the name also chooses the type with it, the first one at first.

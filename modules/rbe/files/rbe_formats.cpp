@@ -194,7 +194,8 @@ std::optional<Text> decode(std::string_view bytes) {
     return text && text->find(u'\0') == Text::npos ? text : std::nullopt;
 }
 
-bool write_file(TextView name, TextView text, RbEncoding encoding) {
+bool write_file(TextView name, Text text, RbEncoding encoding) {
+    shr_replace_halves(text);
     const std::optional<std::string> bytes = encode(text, encoding);
     return bytes && os_save_file(shr_native_path(name), *bytes) == OsError::None;
 }

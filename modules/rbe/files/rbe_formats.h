@@ -69,6 +69,6 @@ std::optional<std::string> read_file(TextView name);
 std::optional<Text> decode(std::string_view bytes);
 
 // The old file stays whole until the new one is complete. A text that the encoding can't hold isn't written.
-[[nodiscard]] bool write_file(TextView name, TextView text, RbEncoding encoding);
+[[nodiscard]] bool write_file(TextView name, Text text, RbEncoding encoding);
 
 } // namespace rbe

@@ -82,19 +82,41 @@ std::string_view image_in(Record record) {
 // A shape of a drawing, by the number that all shapes have.
 struct DrawnShape {
     uint32_t number;
-    size_t image; // counted from 1 among those of the file; 0 for none
+    size_t image = 0;   // counted from 1 among those of the file; 0 for none
+    WsRect hidden = {}; // of the image at each side, in parts of the whole
+
+    // The frame shows only a part of a cropped image. All of that gets the room that this part takes there.
+    WsSize image_size(WsSize frame) const {
+        constexpr int32_t WHOLE = 1 << 16, LEAST = WHOLE / 16;
+        const auto side = [](int32_t shown, int64_t before, int64_t behind) {
+            const int64_t part = std::clamp<int64_t>(WHOLE - before - behind, LEAST, WHOLE);
+            return rescale(shown, static_cast<int32_t>(part), WHOLE);
+        };
+        return {side(frame.width, hidden.left, hidden.right), side(frame.height, hidden.top, hidden.bottom)};
+    }
 };
 
-size_t image_number(const Record& properties) {
-    constexpr uint16_t IMAGE = 0x4104;
+void read_properties(const Record& properties, DrawnShape& shape) {
+    enum Property : uint16_t {
+        HIDDEN_TOP = 0x100,
+        HIDDEN_BOTTOM = 0x101,
+        HIDDEN_LEFT = 0x102,
+        HIDDEN_RIGHT = 0x103,
+        IMAGE = 0x4104
+    };
     WsByteReader reader(properties.content);
     for (uint16_t count = properties.variant; count > 0; count--) {
         const uint16_t property = reader.u16();
         const uint32_t value = reader.u32();
-        if (property == IMAGE)
-            return value;
+        switch (property) {
+        case HIDDEN_TOP: shape.hidden.top = static_cast<int32_t>(value); break;
+        case HIDDEN_BOTTOM: shape.hidden.bottom = static_cast<int32_t>(value); break;
+        case HIDDEN_LEFT: shape.hidden.left = static_cast<int32_t>(value); break;
+        case HIDDEN_RIGHT: shape.hidden.right = static_cast<int32_t>(value); break;
+        case IMAGE: shape.image = value; break;
+        default: break;
+        }
     }
-    return 0;
 }
 
 // All shapes of a record, in which groups may lie in groups. The first is the whole group's.
@@ -110,9 +132,9 @@ std::vector<DrawnShape> shapes_in(std::string_view bytes) {
             inner.take(HEAD_SIZE);
             reader = inner;
         } else if (record.kind == Record::IDENTITY) {
-            shapes.push_back({number(record.content, 0, sizeof(uint32_t)), 0});
+            shapes.push_back({number(record.content, 0, sizeof(uint32_t))});
         } else if (record.kind == Record::PROPERTIES && !shapes.empty()) {
-            shapes.back().image = image_number(record);
+            read_properties(record, shapes.back());
         }
     }
     return shapes;
@@ -327,7 +349,7 @@ void DocFile::find_shapes() {
             const WsSize size = is_group ? WsSize{} : WsRect{side(0), side(1), side(2), side(3)}.size();
             for (const DrawnShape& shape : members->second) {
                 if (shape.image != 0)
-                    shapes.emplace(position, Shape{{}, {stored_image(shape.image), size}});
+                    shapes.emplace(position, Shape{{}, {stored_image(shape.image), shape.image_size(size)}});
                 for (auto [text, end] = texts.equal_range(shape.number); text != end; ++text)
                     shapes.emplace(position, Shape{text->second, {}});
             }
@@ -414,11 +436,11 @@ DocFile::Image DocFile::image_at(size_t place) const {
     WsByteReader reader(from(all, head(HEAD_SIZE), number(all, 0, sizeof(uint32_t))));
     if (head(KIND) == HAS_NAME)
         reader.take(reader.u8());
-    const Record shape(reader);
+    const std::vector<DrawnShape> shapes = shapes_in(Record(reader).content);
     const std::string_view file = image_in(Record(reader));
-    return {
-        file,
-        {rescale(head(WIDTH), WHOLE, head(WIDTH_SCALE)), rescale(head(HEIGHT), WHOLE, head(HEIGHT_SCALE))}};
+    const WsSize frame = {rescale(head(WIDTH), WHOLE, head(WIDTH_SCALE)),
+                          rescale(head(HEIGHT), WHOLE, head(HEIGHT_SCALE))};
+    return {file, shapes.empty() ? frame : shapes.front().image_size(frame)};
 }
 
 // --- Styles and fonts --------------------------------------------------------------------------------------

@@ -33,6 +33,7 @@ enum Code : uint16_t {
     IS_STRUCK_OUT = 0x0837,
     IS_HIDDEN = 0x083C,
     RAISING = 0x2A48,
+    RAISED_BY = 0x4845,
     UNDERLINE = 0x2A3E,
     COLOR_NUMBER = 0x2A42,
     COLOR = 0x6870,
@@ -145,6 +146,10 @@ private:
             case RAISING:
                 look.style.set(SUPERSCRIPT, value == 1);
                 look.style.set(SUBSCRIPT, value == 2);
+                break;
+            case RAISED_BY: // Others write 0 beside a superscript, too.
+                if (const auto distance = static_cast<int16_t>(value); distance != 0)
+                    look.style.set(distance > 0 ? SUPERSCRIPT : SUBSCRIPT, true);
                 break;
             case COLOR_NUMBER:
                 look.style.color =

@@ -30,7 +30,7 @@ constexpr std::string_view OTHER_BLOCKS[] = {
     "aside",  "caption", "details", "fieldset", "figcaption", "figure",  "footer", "form",    "header",
     "hgroup", "legend",  "main",    "menu",     "nav",        "section", "summary"};
 constexpr std::string_view LISTS[] = {"ul", "ol"};
-constexpr std::string_view HIDDEN[] = {"head", "script", "style", "object", "template"};
+constexpr std::string_view HIDDEN[] = {"title", "script", "style", "object", "template"};
 constexpr std::string_view PAGE_BREAKS[] = {"always", "page", "left", "right"};
 constexpr std::string_view HEADINGS[] = {"h1", "h2", "h3", "h4", "h5", "h6"};
 constexpr int32_t HEADING_SIZES[] = {48, 36, 28, 24, 20, 16};
@@ -108,6 +108,7 @@ struct Scope {
 
     // What the element has for itself.
     WsSize own_size = {};
+    bool is_own_block = false; // though others of its name stand in a line
     bool begins_page = false;
     bool ends_page = false;
     int32_t margin_above = 0;
@@ -211,6 +212,7 @@ struct Scope {
             has_marks = value.find("none") == value.npos;
         } else if (name == "display") {
             is_hidden = value == "none";
+            is_own_block = value == "block";
         } else if (const std::optional<int32_t> distance = distance_of(value, style.half_points)) {
             take_distance(name, *distance);
         } else if (name == "font-size") {
@@ -231,7 +233,7 @@ struct Scope {
 
     void take_element(const ShrHtmlToken& element, const StyleSheets& sheets) {
         own_size = {};
-        begins_page = ends_page = false;
+        is_own_block = begins_page = ends_page = false;
         const auto level = index_in(HEADINGS, element.text);
         const bool is_list = index_in(LISTS, element.text).has_value();
         const bool is_spaced =
@@ -271,7 +273,7 @@ public:
     HtmlReader(const Style& style, const PageFiles& files)
         : scopes_{{style}}, passage_(passage_of({}, style)), files_(files) {}
 
-    std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens) {
+    std::optional<Passage> read(const std::vector<ShrHtmlToken>& tokens, bool shows_head) {
         for (size_t index = 1; index < tokens.size(); index++) {
             if (tokens[index].kind == ShrHtmlToken::Text && tokens[index - 1].text == "style")
                 sheets_.add(tokens[index].text);
@@ -280,6 +282,7 @@ public:
             if (token.kind == ShrHtmlToken::Open) {
                 scopes_.push_back(scopes_.back());
                 scopes_.back().take_element(token, sheets_);
+                scopes_.back().is_hidden |= token.text == "head" && !shows_head;
             }
             if (!scopes_.back().is_hidden)
                 token.kind == ShrHtmlToken::Text ? text(shr_from_utf8(token.text)) : tag(token);
@@ -420,7 +423,8 @@ private:
     void tag(const ShrHtmlToken& token) {
         const bool opens = token.kind == ShrHtmlToken::Open;
         const bool is_block = index_in(SPACED_BLOCKS, token.text) || index_in(OTHER_BLOCKS, token.text) ||
-                              index_in(HEADINGS, token.text);
+                              index_in(HEADINGS, token.text) ||
+                              (scopes_.back().is_own_block && token.text != "br");
         if (token.text == "tr" || (token.text == "table" && !opens)) // Some tables have no rows.
             row_tag(opens);
         if (token.text == "td" || token.text == "th") {
@@ -437,9 +441,9 @@ private:
             begins_page_ = true;
         } else if (opens && token.text == "br") {
             cell_ == Cell::Outside ? break_line() : part_paragraphs();
-        } else if (opens && token.text == "img") {
-            picture(token);
         }
+        if (opens && token.text == "img")
+            picture(token);
     }
 
     // A picture lies in the page itself or in a file of its own, which is read once, however often it comes.
@@ -593,8 +597,12 @@ bool is_blank(const Paragraph& paragraph) {
 } // namespace
 
 std::optional<Document> read_html(std::string_view bytes, const Style& style, const PageFiles& files) {
-    const std::optional<std::vector<ShrHtmlToken>> tokens = shr_html_read(html_text(bytes));
-    std::optional<Passage> passage = tokens ? HtmlReader(style, files).read(*tokens) : std::nullopt;
+    const std::string page = html_text(bytes);
+    const std::optional<std::vector<ShrHtmlToken>> tokens = shr_html_read(page);
+    // Without a tag for the body, the parser takes its first elements for a part of the head.
+    const bool has_body = !std::ranges::search(page, std::string_view("<body"), {}, shr_lower_ascii).empty();
+    std::optional<Passage> passage =
+        tokens ? HtmlReader(style, files).read(*tokens, !has_body) : std::nullopt;
     return passage ? std::optional(Document(std::move(*passage), style)) : std::nullopt;
 }
 

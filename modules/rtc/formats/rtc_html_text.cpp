@@ -149,19 +149,10 @@ void hide_additions(std::u16string& text) {
 } // namespace
 
 std::string html_text(std::string_view bytes) {
-    constexpr char16_t UNKNOWN = 0xFFFD, FIRST_HIGH = 0xD800, FIRST_LOW = 0xDC00, LAST_LOW = 0xDFFF;
     std::u16string text = decoded(bytes);
     hide_additions(text);
     std::erase(text, u'\0');
-    const auto is_low = [&](size_t at) {
-        return at < text.size() && text[at] >= FIRST_LOW && text[at] <= LAST_LOW;
-    };
-    for (size_t at = 0; at < text.size(); at++) {
-        if (text[at] >= FIRST_HIGH && text[at] < FIRST_LOW && is_low(at + 1))
-            at++;
-        else if (text[at] >= FIRST_HIGH && text[at] <= LAST_LOW) // half a character
-            text[at] = UNKNOWN;
-    }
+    shr_replace_halves(text);
     return shr_to_utf8(text);
 }
 

@@ -32,6 +32,15 @@ enum class Target {
     ShapeProperty
 };
 
+// Documents may tell the look of Asian and of right-to-left text apart from that of all other text.
+enum class Script { Western, Asian, RightToLeft };
+
+struct OwnLook {
+    std::optional<int32_t> half_points = {};
+    std::optional<int32_t> bold = {};
+    std::optional<int32_t> italic = {};
+};
+
 template <class Key, class Value>
 using Table = std::initializer_list<std::pair<Key, Value>>;
 
@@ -65,7 +74,16 @@ const Table<std::string_view, std::u16string_view> CHARACTERS = {
 };
 const Table<std::string_view, Effect> EFFECTS = {
     {"b", BOLD}, {"i", ITALIC}, {"strike", STRIKEOUT}, {"sub", SUBSCRIPT}, {"super", SUPERSCRIPT},
+    {"dn", SUBSCRIPT}, {"up", SUPERSCRIPT}, // by a distance
     {"ul", UNDERLINED}, {"uld", UNDERLINED}, {"uldb", UNDERLINED}, {"ulw", UNDERLINED},
+};
+const Table<std::string_view, Script> SCRIPTS = {
+    {"loch", Script::Western}, {"hich", Script::Western}, {"ltrch", Script::Western},
+    {"dbch", Script::Asian}, {"rtlch", Script::RightToLeft},
+};
+// With an "a" before them these hold only for the script that was named last.
+const Table<std::string_view, std::optional<int32_t> OwnLook::*> OWN_LOOKS = {
+    {"fs", &OwnLook::half_points}, {"b", &OwnLook::bold}, {"i", &OwnLook::italic},
 };
 const Table<std::string_view, RtcAlignment> ALIGNMENTS = {
     {"ql", RtcAlignment::Left}, {"qr", RtcAlignment::Right}, {"qc", RtcAlignment::Center},
@@ -126,6 +144,13 @@ private:
         int32_t stand_ins = 1;  // the characters behind a \u that are for readers without it
         bool is_hidden = false; // text that its writer doesn't show either
         WsRect shape = {};      // round which the text flows, or lies
+        Script script = Script::Western;
+        OwnLook asian = {};
+        OwnLook right_to_left = {};
+
+        OwnLook* own_look() {
+            return script == Script::Western ? nullptr : script == Script::Asian ? &asian : &right_to_left;
+        }
     };
     struct Font {
         std::u16string face;
@@ -238,7 +263,7 @@ private:
                     return symbol_of(fonts_[group_.font].face, unit);
                 });
             if (!group_.is_hidden) {
-                append_text(passage(), units, group_.style);
+                append_text(passage(), units, style_of_text());
                 if (units == PARAGRAPH_END || units.starts_with(LINE_BREAK) ||
                     units.starts_with(PAGE_BREAK)) {
                     after_line_break_[group_.band] = units.starts_with(LINE_BREAK);
@@ -258,6 +283,16 @@ private:
             break;
         default: break;
         }
+    }
+
+    Style style_of_text() {
+        Style style = group_.style;
+        if (const OwnLook* own = group_.own_look()) {
+            style.set_size(own->half_points.value_or(style.half_points));
+            style.set(BOLD, own->bold.value_or(style.effects & BOLD) != 0);
+            style.set(ITALIC, own->italic.value_or(style.effects & ITALIC) != 0);
+        }
+        return style;
     }
 
     void name_font(std::u16string_view units) {
@@ -306,8 +341,21 @@ private:
 
     // --- Words ---------------------------------------------------------------------------------------------
 
+    void script_word(std::string_view name, std::optional<int32_t> number) {
+        group_.script = look_up(SCRIPTS, name).value_or(group_.script);
+        OwnLook* own = group_.own_look();
+        if (name == "plain")
+            group_.asian = group_.right_to_left = {};
+        else if (const auto shared = look_up(OWN_LOOKS, name); shared && own)
+            (own->**shared).reset();
+        else if (const auto part = name.starts_with('a') ? look_up(OWN_LOOKS, name.substr(1)) : std::nullopt;
+                 part && own)
+            own->** part = number.value_or(1);
+    }
+
     void word(std::string_view name, std::optional<int32_t> number) {
         const int32_t value = number.value_or(0);
+        script_word(name, number);
         if (const auto characters = look_up(CHARACTERS, name)) {
             text(std::u16string(*characters));
         } else if (const auto effect = look_up(EFFECTS, name)) {

@@ -71,7 +71,8 @@ private:
             word("blue", ws_blue(color));
             out_ += ';';
         }
-        out_ += "}\r\n";
+        // In a file without this mark, LibreOffice turns blanks that follow each other into other ones.
+        out_ += "}{\\*\\generator kxvm;}\r\n";
     }
 
     void paper(const Paper& paper) {

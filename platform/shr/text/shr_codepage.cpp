@@ -140,6 +140,16 @@ bool shr_decode_utf8(std::string_view bytes, std::u16string& text) {
     return is_sound;
 }
 
+void shr_replace_halves(std::u16string& text) {
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (is_high_surrogate(text[i]) && i + 1 < text.size() && is_low_surrogate(text[i + 1])) {
+            ++i;
+        } else if (is_high_surrogate(text[i]) || is_low_surrogate(text[i])) {
+            text[i] = 0xFFFD;
+        }
+    }
+}
+
 // --- The C library's code pages ----------------------------------------------------------------------------
 
 namespace {

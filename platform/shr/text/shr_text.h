@@ -50,6 +50,10 @@ std::u16string shr_to_wide(std::string_view bytes, uint32_t code_page);
 
 bool shr_is_lead_byte(uint8_t byte); // the first byte of a double-byte character of the code page
 
+// Scripts can cut a text within a character. What is left of it becomes U+FFFD, since others refuse a whole
+// file for one such half.
+void shr_replace_halves(std::u16string& text);
+
 inline std::string shr_to_utf8(std::u16string_view text) {
     return shr_to_bytes(text, SHR_UTF8);
 }

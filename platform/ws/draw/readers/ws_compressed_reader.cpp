@@ -9,6 +9,7 @@ namespace {
 struct Survey {
     const char* type;
     WsPictureOutline picture;
+    size_t behind_first = 0; // the bytes that follow a clip's first frame
 };
 
 WsSize size_of(uint32_t width, uint32_t height) {
@@ -85,6 +86,8 @@ std::optional<Survey> survey_gif(WsByteReader& reader) {
         reader.u8(); // This is the extension's kind, or the size of the image's codes.
         while (const uint8_t length = reader.u8())
             reader.take(length);
+        if (block == IMAGE && survey.picture.frames == 1)
+            survey.behind_first = reader.remaining().size();
         if (block == IMAGE && reader.remaining().empty() && !reader.failed())
             break; // Some writers leave out the trailer.
     }
@@ -116,8 +119,11 @@ std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes, 
     // A photograph is halved while it is decoded, so that all of its pixels never exist together.
     const bool is_halved = !room.empty() && std::string_view(survey->type) == "jpeg";
     const int64_t most_pixels = WsSurface::MAX_PIXELS * (is_halved ? 2 : 1);
-    if ((!is_halved && !WsSurface::possible(survey->picture.size)) ||
-        survey->picture.pixel_count() > most_pixels || !ws_graphics())
+    const int64_t frame_pixels = WsPictureOutline{survey->picture.size}.pixel_count();
+    if ((!is_halved && !WsSurface::possible(survey->picture.size)) || frame_pixels > most_pixels ||
+        !ws_graphics())
         return {};
+    if (survey->picture.pixel_count() > most_pixels) // Too long a clip stands still.
+        return ws_graphics()->decode(survey->type, bytes.first(bytes.size() - survey->behind_first), 1, room);
     return ws_graphics()->decode(survey->type, bytes, survey->picture.frames, room);
 }
