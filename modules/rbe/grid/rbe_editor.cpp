@@ -66,7 +66,12 @@ private:
     }
 
     void on_mouse_down(const WsMouseEvent&) override {}
-    void on_mouse_move(const WsMouseEvent& event) override { mark_at(event.point); }
+    // The list may open under a pointer that rests, which is told as a move too and marks nothing.
+    void on_mouse_move(const WsMouseEvent& event) override {
+        const WsPoint pointer = ws_message_position();
+        if (std::exchange(pointer_, pointer) != pointer)
+            mark_at(event.point);
+    }
     void on_mouse_up(const WsMouseEvent& event) override {
         if (event.button == WsButton::Left && mark_at(event.point))
             ws_send(grid, WM_COMMAND, ws_pack(0, LBN_SELCHANGE), window());
@@ -78,6 +83,8 @@ private:
             send(LB_SETCURSEL, *item);
         return item.has_value();
     }
+
+    WsPoint pointer_ = ws_message_position();
 };
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "rbe/object/rbe_arrange.h"
 
 #include "rbe/definition/rbe_expression.h"
+#include "rbe/object/rbe_items.h"
 #include "rbe/rbe_operations.h"
 
 #include <algorithm>
@@ -149,7 +150,16 @@ bool apply_filter(Object& object, bool has_new_rows) {
     return !some_came_back || apply_sort(object);
 }
 
+// What is being typed in a row that is to be hidden is accepted, as whenever its cell is left.
 void op::filter(Object& object) {
+    const DefinitionPtr definition = object.kept_definition();
+    for (const Hold& each : object.sharers()) {
+        const int32_t row = each->cursor().row;
+        if (row && definition->keep && !holds(object, definition->keep, row, RbBuffer::Current))
+            accept_edit(*each);
+        if (!object.can_go_on())
+            return;
+    }
     apply_filter(object);
     object.announce_current_row();
 }
