@@ -35,12 +35,19 @@ OsTermination::OsTermination(std::function<void()> notice, std::chrono::millisec
     action.sa_handler = on_signal;
     action.sa_flags = SA_RESTART;
     sigaction(SIGTERM, &action, nullptr);
+    struct sigaction hangup = {};
+    sigaction(SIGHUP, nullptr, &hangup);
+    hears_hangup_ = hangup.sa_handler == SIG_DFL; // nohup has it ignored
+    if (hears_hangup_)
+        sigaction(SIGHUP, &action, nullptr);
 }
 
 OsTermination::~OsTermination() {
     if (!watcher_)
         return;
     std::signal(SIGTERM, SIG_DFL);
+    if (hears_hangup_)
+        std::signal(SIGHUP, SIG_DFL);
     is_over_ = true;
     eventfd_write(wake_, 1);
     pthread_join(watcher_, nullptr);

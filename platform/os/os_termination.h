@@ -1,4 +1,6 @@
-// SIGTERM, by which a service manager, or a desktop whose user leaves, asks a process to end.
+// SIGTERM, by which a service manager, or a desktop whose user leaves, asks a process to end. SIGHUP means
+// the same: a system that shuts down sends it to the user's processes right after the other, and it comes
+// alone when a terminal closes.
 #pragma once
 
 #include <atomic>
@@ -23,6 +25,7 @@ private:
     const std::function<void()> notice_;
     const std::chrono::milliseconds limit_;
     int wake_ = -1;
+    bool hears_hangup_ = false;
     std::atomic<bool> is_over_ = false;
     pthread_t watcher_ = 0;
 };

@@ -417,10 +417,10 @@ TEST_F(Application, CallsThatGoOnPostingThemselvesHoldUpNobody) {
     }
 }
 
-// A window that polls so has lost no work when the user leaves.
+// A window that polls so has lost no work when the user leaves. A system that shuts down sends both signals.
 TEST_F(Application, CallsThatGoOnPostingThemselvesDontSpoilTheEndOfTheSession) {
     build("OpenWithParm(w_busy, 'post'); post end_session()", "return",
-          "public subroutine end_session (); constant long SIGTERM = 15\nraise(SIGTERM)\nend subroutine\n");
+          "public subroutine end_session (); raise(15); raise(1)\nend subroutine\n");
     EXPECT_EQ(run(), 0);
     EXPECT_EQ(told.find("posted calls"), std::string::npos) << told;
 }

@@ -191,10 +191,13 @@ uint32_t ob_SharedObjectDirectory(COB_THIS* ctx, uint32_t count) {
 
 // What their destructors would say to this session's objects nobody hears any more.
 void ob_clear_shared_objects(COB_THIS* ctx) {
-    OB_SHARED_DIRECTORY* directory = ctx->parent ? nullptr : directory_of(ctx);
+    OB_LOCAL_SESSION* session = ob_find_local_session(ctx);
+    // One whose start has failed, as for want of a descriptor, may know its parent only here.
+    const bool is_child = ctx->parent || (session && session->parent);
+    OB_SHARED_DIRECTORY* directory = is_child ? nullptr : directory_of(ctx);
     if (!directory)
         return;
-    if (OB_LOCAL_SESSION* session = ob_find_local_session(ctx))
+    if (session)
         session->withdrawObjects();
     directory->clear();
 }
