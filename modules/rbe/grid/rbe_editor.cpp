@@ -84,7 +84,7 @@ private:
         return item.has_value();
     }
 
-    WsPoint pointer_ = ws_message_position();
+    WsPoint pointer_ = ws_pointer_position(); // It may rest outside the program's windows.
 };
 
 } // namespace

@@ -89,6 +89,7 @@ private:
     int32_t turn_page(int32_t direction);
     void go_to_end(uint32_t message);
     void finish_typing() override;
+    bool has_typed_choice() const override { return list_.typed().has_value(); }
     bool key_down(const WsMessage& message);
     bool alt_key_down(uint32_t key);
     bool list_key(const WsMessage& message);

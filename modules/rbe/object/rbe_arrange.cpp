@@ -150,12 +150,14 @@ bool apply_filter(Object& object, bool has_new_rows) {
     return !some_came_back || apply_sort(object);
 }
 
-// What is being typed in a row that is to be hidden is accepted, as whenever its cell is left.
+// What is being typed in a row that is to be hidden is accepted, as whenever its cell is left. For other rows
+// the filter isn't asked once more, since its functions may count their calls.
 void op::filter(Object& object) {
-    const DefinitionPtr definition = object.kept_definition();
     for (const Hold& each : object.sharers()) {
-        const int32_t row = each->cursor().row;
-        if (row && definition->keep && !holds(object, definition->keep, row, RbBuffer::Current))
+        const DefinitionPtr definition = object.kept_definition();
+        const bool is_typing = each->edit || (each->view && each->view->has_typed_choice());
+        if (is_typing && definition->keep &&
+            !holds(object, definition->keep, each->cursor().row, RbBuffer::Current))
             accept_edit(*each);
         if (!object.can_go_on())
             return;

@@ -28,6 +28,7 @@ public:
     // Before the edit text is accepted: what keys have marked in an open list becomes that text. Runs
     // scripts.
     virtual void finish_typing() = 0;
+    virtual bool has_typed_choice() const = 0; // Keys have marked one in an open list.
 
     // Scrolls, moves the current row with `move_to`, and gives what the script's function is to answer.
     virtual int32_t scroll(RbScroll how, int32_t row) = 0;
