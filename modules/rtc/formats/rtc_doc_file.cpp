@@ -83,17 +83,7 @@ std::string_view image_in(Record record) {
 struct DrawnShape {
     uint32_t number;
     size_t image = 0;   // counted from 1 among those of the file; 0 for none
-    WsRect hidden = {}; // of the image at each side, in parts of the whole
-
-    // The frame shows only a part of a cropped image. All of that gets the room that this part takes there.
-    WsSize image_size(WsSize frame) const {
-        constexpr int32_t WHOLE = 1 << 16, LEAST = WHOLE / 16;
-        const auto side = [](int32_t shown, int64_t before, int64_t behind) {
-            const int64_t part = std::clamp<int64_t>(WHOLE - before - behind, LEAST, WHOLE);
-            return rescale(shown, static_cast<int32_t>(part), WHOLE);
-        };
-        return {side(frame.width, hidden.left, hidden.right), side(frame.height, hidden.top, hidden.bottom)};
-    }
+    WsRect hidden = {}; // of the image at each side, as uncropped_size takes it
 };
 
 void read_properties(const Record& properties, DrawnShape& shape) {
@@ -349,7 +339,8 @@ void DocFile::find_shapes() {
             const WsSize size = is_group ? WsSize{} : WsRect{side(0), side(1), side(2), side(3)}.size();
             for (const DrawnShape& shape : members->second) {
                 if (shape.image != 0)
-                    shapes.emplace(position, Shape{{}, {stored_image(shape.image), shape.image_size(size)}});
+                    shapes.emplace(
+                        position, Shape{{}, {stored_image(shape.image), uncropped_size(size, shape.hidden)}});
                 for (auto [text, end] = texts.equal_range(shape.number); text != end; ++text)
                     shapes.emplace(position, Shape{text->second, {}});
             }
@@ -440,7 +431,7 @@ DocFile::Image DocFile::image_at(size_t place) const {
     const std::string_view file = image_in(Record(reader));
     const WsSize frame = {rescale(head(WIDTH), WHOLE, head(WIDTH_SCALE)),
                           rescale(head(HEIGHT), WHOLE, head(HEIGHT_SCALE))};
-    return {file, shapes.empty() ? frame : shapes.front().image_size(frame)};
+    return {file, shapes.empty() ? frame : uncropped_size(frame, shapes.front().hidden)};
 }
 
 // --- Styles and fonts --------------------------------------------------------------------------------------

@@ -59,6 +59,7 @@ enum Code : uint16_t {
     SPACE_ABOVE = 0xA413,
     SPACE_BELOW = 0xA414,
     BEGINS_PAGE = 0x2407,
+    DROP_CAPITAL = 0x442C,
 
     SECTION_BREAK = 0x3009,
     PAPER_WIDTH = 0xB01F,
@@ -84,6 +85,7 @@ struct Look {
     std::u16string asian_face;
     bool is_hidden = false;
     bool is_deleted = false;
+    int32_t raised_by = 0;           // It may be 0 in a superscript too.
     char16_t symbol = 0;             // what stands there really, if it isn't the text
     size_t picture_place = SIZE_MAX; // Nothing lies there.
 };
@@ -147,10 +149,7 @@ private:
                 look.style.set(SUPERSCRIPT, value == 1);
                 look.style.set(SUBSCRIPT, value == 2);
                 break;
-            case RAISED_BY: // Others write 0 beside a superscript, too.
-                if (const auto distance = static_cast<int16_t>(value); distance != 0)
-                    look.style.set(distance > 0 ? SUPERSCRIPT : SUBSCRIPT, true);
-                break;
+            case RAISED_BY: look.raised_by = static_cast<int16_t>(value); break;
             case COLOR_NUMBER:
                 look.style.color =
                     ws_hex_color(static_cast<size_t>(value) < std::size(COLORS) ? COLORS[value] : 0);
@@ -258,6 +257,7 @@ private:
     void paragraph(Passage& passage, WsTextRange range) {
         const DocFile::Paragraph own = file_.paragraph_at(std::min(range.to, file_.text.size() - 1));
         const bool is_cell = file_.text[range.to] == CELL_END || has(own.properties, {ENDS_INNER_CELL});
+        const bool is_drop_capital = has(own.properties, {DROP_CAPITAL}); // It is lowered, but large.
         Look look = plain_;
         Format format;
         apply_style(own.style, look, format);
@@ -271,6 +271,8 @@ private:
             const DocFile::Characters characters = file_.characters_at(at);
             Look changed = look;
             apply_characters(changed, characters.properties);
+            if (changed.raised_by != 0 && !is_drop_capital)
+                changed.style.set(changed.raised_by > 0 ? SUPERSCRIPT : SUBSCRIPT, true);
             const size_t end = std::min(characters.to, range.to);
             run(passage, at, std::u16string_view(file_.text).substr(at, end - at), changed);
             at = end;

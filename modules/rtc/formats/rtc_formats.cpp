@@ -75,6 +75,16 @@ RtcSpacing spacing_of(int32_t line_height) {
                                            : RtcSpacing::Single;
 }
 
+WsSize uncropped_size(WsSize frame, const WsRect& hidden, WsSize whole) {
+    constexpr int64_t MOST = 16; // times as large or as small, so that no damaged file gives a huge picture
+    const auto side = [](int32_t shown, int64_t before, int64_t behind, int32_t all) {
+        const int64_t part = std::clamp(all - before - behind, all / MOST + 1, all * MOST);
+        return rescale(shown, static_cast<int32_t>(std::min<int64_t>(part, INT32_MAX)), all);
+    };
+    return {side(frame.width, hidden.left, hidden.right, whole.width),
+            side(frame.height, hidden.top, hidden.bottom, whole.height)};
+}
+
 std::optional<Inset> inset_of(std::u16string_view instruction, std::u16string shown) {
     instruction = shr_str_trim(instruction, true);
     const std::u16string_view keyword = keyword_of(instruction);

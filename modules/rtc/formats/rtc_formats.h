@@ -52,6 +52,11 @@ constexpr int32_t from_twips(int32_t twips) {
 }
 
 RtcSpacing spacing_of(int32_t line_height);
+
+// The frame shows only a part of a cropped image. All of that gets the room that this part takes there. What
+// is hidden at each side is told in parts of the whole, and below 0 the frame is larger than the image.
+WsSize uncropped_size(WsSize frame, const WsRect& hidden, WsSize whole = {1 << 16, 1 << 16});
+
 void drop_last_end(Passage& passage); // Files end their last paragraph too.
 
 // What a field becomes that last showed that text. Nothing comes of one that stays text.

@@ -74,9 +74,9 @@ const Table<std::string_view, std::u16string_view> CHARACTERS = {
 };
 const Table<std::string_view, Effect> EFFECTS = {
     {"b", BOLD}, {"i", ITALIC}, {"strike", STRIKEOUT}, {"sub", SUBSCRIPT}, {"super", SUPERSCRIPT},
-    {"dn", SUBSCRIPT}, {"up", SUPERSCRIPT}, // by a distance
     {"ul", UNDERLINED}, {"uld", UNDERLINED}, {"uldb", UNDERLINED}, {"ulw", UNDERLINED},
 };
+const Table<std::string_view, Effect> RAISINGS = {{"dn", SUBSCRIPT}, {"up", SUPERSCRIPT}}; // by a distance
 const Table<std::string_view, Script> SCRIPTS = {
     {"loch", Script::Western}, {"hich", Script::Western}, {"ltrch", Script::Western},
     {"dbch", Script::Asian}, {"rtlch", Script::RightToLeft},
@@ -101,6 +101,13 @@ const Table<std::string_view, int32_t WsRect::*> MARGINS = {
 };
 const Table<std::string_view, int32_t WsRect::*> SHAPE_SIDES = {
     {"shpleft", &WsRect::left}, {"shptop", &WsRect::top}, {"shpright", &WsRect::right}, {"shpbottom", &WsRect::bottom},
+};
+const Table<std::string_view, int32_t WsRect::*> CROPPED_SIDES = {
+    {"piccropl", &WsRect::left}, {"piccropt", &WsRect::top}, {"piccropr", &WsRect::right}, {"piccropb", &WsRect::bottom},
+};
+const Table<std::u16string_view, int32_t WsRect::*> HIDDEN_SIDES = {
+    {u"cropFromLeft", &WsRect::left}, {u"cropFromTop", &WsRect::top}, {u"cropFromRight", &WsRect::right},
+    {u"cropFromBottom", &WsRect::bottom},
 };
 const Table<std::string_view, uint32_t> CHARACTER_SETS = {{"mac", MAC_ROMAN}, {"pc", 437}, {"pca", 850}};
 const Table<int32_t, uint32_t> CODE_PAGES = {
@@ -141,9 +148,11 @@ private:
         Target target = Target::Text;
         RtcBand band = RtcBand::Detail;
         int32_t font = 0;
-        int32_t stand_ins = 1;  // the characters behind a \u that are for readers without it
-        bool is_hidden = false; // text that its writer doesn't show either
-        WsRect shape = {};      // round which the text flows, or lies
+        int32_t stand_ins = 1;              // the characters behind a \u that are for readers without it
+        bool is_hidden = false;             // text that its writer doesn't show either
+        WsRect shape = {};                  // round which the text flows, or lies
+        std::optional<Effect> raising = {}; // by a distance, the end of which doesn't end \super
+        bool is_drop_capital = false;       // It is lowered, but large.
         Script script = Script::Western;
         OwnLook asian = {};
         OwnLook right_to_left = {};
@@ -162,6 +171,7 @@ private:
         std::string digits;
         WsSize size;
         WsSize percent = {100, 100};
+        WsRect cropped = {}; // in the units of the size
     };
 
     // --- Tokens and groups ---------------------------------------------------------------------------------
@@ -225,6 +235,8 @@ private:
             field_data_.clear();
         } else if (target == Target::ShapeProperty) {
             shape_property_.clear();
+        } else if (target == Target::Shape) {
+            hidden_ = {};
         }
         // Shapes have pictures for their surface too.
         const bool is_surface =
@@ -276,6 +288,12 @@ private:
             field_data_ += units.starts_with(LINE_BREAK) ? PARAGRAPH_END : std::u16string_view(units);
             break;
         case Target::ShapeProperty: shape_property_ += units; break;
+        case Target::Shape: // This is the value of the property.
+            if (const auto side = look_up(HIDDEN_SIDES, shape_property_)) {
+                const std::string digits = shr_to_utf8(units);
+                std::from_chars(digits.data(), digits.data() + digits.size(), hidden_.**side);
+            }
+            break;
         case Target::Fonts: name_font(units); break;
         case Target::Colors:
             for (auto count = std::ranges::count(units, u';'); count > 0; count--)
@@ -287,6 +305,8 @@ private:
 
     Style style_of_text() {
         Style style = group_.style;
+        if (group_.raising && !group_.is_drop_capital)
+            style.set(*group_.raising, true);
         if (const OwnLook* own = group_.own_look()) {
             style.set_size(own->half_points.value_or(style.half_points));
             style.set(BOLD, own->bold.value_or(style.effects & BOLD) != 0);
@@ -325,9 +345,10 @@ private:
             return;
         const WsSize size = pending.size.empty() ? picture->size : pending.size;
         const WsSize shape = group_.target == Target::Shape ? group_.shape.size() : WsSize{};
-        const WsSize shown = shape.empty() ? WsSize{rescale(size.width, 100, pending.percent.width),
+        const WsSize shown = shape.empty()         ? WsSize{rescale(size.width, 100, pending.percent.width),
                                                     rescale(size.height, 100, pending.percent.height)}
-                                           : shape;
+                             : hidden_ == WsRect{} ? uncropped_size(shape, pending.cropped, size)
+                                                   : uncropped_size(shape, hidden_);
         picture->fit({std::max(shown.width, 1), std::max(shown.height, 1)});
         add_inset(std::move(*picture));
     }
@@ -360,6 +381,8 @@ private:
             text(std::u16string(*characters));
         } else if (const auto effect = look_up(EFFECTS, name)) {
             group_.style.set(*effect, number != 0);
+        } else if (const auto raising = look_up(RAISINGS, name)) {
+            group_.raising = number == 0 ? std::nullopt : raising;
         } else if (const auto target = look_up(TARGETS, name)) {
             begin(*target);
         } else if (const auto band = look_up(MARGIN_BANDS, name)) {
@@ -415,6 +438,8 @@ private:
             (name == "picwgoal" ? picture_.size.width : picture_.size.height) = from_twips(value);
         else if (name == "picscalex" || name == "picscaley")
             (name == "picscalex" ? picture_.percent.width : picture_.percent.height) = value;
+        else if (const auto side = look_up(CROPPED_SIDES, name))
+            picture_.cropped.** side = from_twips(value);
     }
 
     void table_word(std::string_view name, int32_t value) {
@@ -437,6 +462,7 @@ private:
         Style& style = group_.style;
         if (name == "plain") {
             group_.is_hidden = false;
+            group_.raising.reset();
             style = {.half_points = plain_.half_points};
             choose_font(default_font_);
         } else if (name == "f") {
@@ -454,6 +480,8 @@ private:
 
     void format_word(std::string_view name, int32_t value) {
         Format& format = group_.format;
+        if (name == "pard" || name == "dropcapli")
+            group_.is_drop_capital = name == "dropcapli";
         if (name == "pard")
             format = {};
         else if (name == "pagebb")
@@ -507,6 +535,7 @@ private:
     std::u16string instruction_;
     std::u16string field_data_;
     std::u16string shape_property_; // the name of the one that is being read
+    WsRect hidden_ = {};            // of the shape's picture, as uncropped_size takes it
     PendingPicture picture_;
 };
 
