@@ -1033,7 +1033,10 @@ TEST_F(Executables, TakeNoEngineThatOthersCanHavePlaced) {
     std::ofstream(folder / "app") << bytes.replace(at + MARK.size(), planted.size(), planted);
     EXPECT_TRUE(shell("mkdir planted && touch planted/libkxvm126.so && ./app").tells("planted/kxvm126.kxl"));
     EXPECT_TRUE(shell("touch planted/kxvm126.kxl && ./app").tells("can't be loaded"));
-    for (const char* change : {"chmod o+w planted", "chmod o-w planted && chown 12345 planted"}) {
+    std::vector<const char*> changes = {"chmod o+w planted"};
+    if (geteuid() == 0) // Only root can give a folder away.
+        changes.push_back("chmod o-w planted && chown 12345 planted");
+    for (const char* change : changes) {
         const Outcome outcome = shell(std::string(change) + " && ./app");
         EXPECT_FALSE(outcome.tells("can't be loaded")) << change;
         EXPECT_TRUE(outcome.status == 3 || outcome.tells("not taken"))
