@@ -87,25 +87,17 @@ struct DrawnShape {
 };
 
 void read_properties(const Record& properties, DrawnShape& shape) {
-    enum Property : uint16_t {
-        HIDDEN_TOP = 0x100,
-        HIDDEN_BOTTOM = 0x101,
-        HIDDEN_LEFT = 0x102,
-        HIDDEN_RIGHT = 0x103,
-        IMAGE = 0x4104
-    };
+    constexpr uint16_t IMAGE = 0x4104, FIRST_HIDDEN_SIDE = 0x100;
+    constexpr int32_t WsRect::*SIDES[] = {&WsRect::top, &WsRect::bottom, &WsRect::left, &WsRect::right};
     WsByteReader reader(properties.content);
     for (uint16_t count = properties.variant; count > 0; count--) {
         const uint16_t property = reader.u16();
         const uint32_t value = reader.u32();
-        switch (property) {
-        case HIDDEN_TOP: shape.hidden.top = static_cast<int32_t>(value); break;
-        case HIDDEN_BOTTOM: shape.hidden.bottom = static_cast<int32_t>(value); break;
-        case HIDDEN_LEFT: shape.hidden.left = static_cast<int32_t>(value); break;
-        case HIDDEN_RIGHT: shape.hidden.right = static_cast<int32_t>(value); break;
-        case IMAGE: shape.image = value; break;
-        default: break;
-        }
+        const auto side = static_cast<size_t>(property - FIRST_HIDDEN_SIDE); // huge for what comes before it
+        if (property == IMAGE)
+            shape.image = value;
+        else if (side < std::size(SIDES))
+            shape.hidden.*SIDES[side] = static_cast<int32_t>(value);
     }
 }
 

@@ -345,10 +345,11 @@ private:
             return;
         const WsSize size = pending.size.empty() ? picture->size : pending.size;
         const WsSize shape = group_.target == Target::Shape ? group_.shape.size() : WsSize{};
-        const WsSize shown = shape.empty()         ? WsSize{rescale(size.width, 100, pending.percent.width),
-                                                    rescale(size.height, 100, pending.percent.height)}
-                             : hidden_ == WsRect{} ? uncropped_size(shape, pending.cropped, size)
-                                                   : uncropped_size(shape, hidden_);
+        WsSize shown = {rescale(size.width, 100, pending.percent.width),
+                        rescale(size.height, 100, pending.percent.height)};
+        if (!shape.empty())
+            shown = hidden_ == WsRect{} ? uncropped_size(shape, pending.cropped, size)
+                                        : uncropped_size(shape, hidden_);
         picture->fit({std::max(shown.width, 1), std::max(shown.height, 1)});
         add_inset(std::move(*picture));
     }

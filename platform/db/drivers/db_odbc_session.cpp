@@ -1,14 +1,13 @@
 // ODBC: the login, transactions and procedure calls.
 #include "db/drivers/db_odbc.h"
 
+#include "os/os_locale.h"
 #include "shr/text/shr_text.h"
 #include "shr/text/shr_texts.h"
 
 #include <langinfo.h>
-#include <strings.h>
 
 #include <algorithm>
-#include <clocale>
 #include <cstdlib>
 #include <mutex>
 
@@ -20,14 +19,9 @@ constexpr Text MARIADB = u"MariaDB", POSTGRESQL = u"PostgreSQL";
 
 // PostgreSQL's driver asks `setlocale` for the encoding with each login. Its answer is lost as soon as
 // another thread logs in. With this variable the driver doesn't ask.
-//
-// In Turkish the small letter of `I` isn't `i`, and then the driver manager finds no "Driver".
 void tell_encoding() {
     constexpr int KEEP = 0; // what the user has set
-    const char* locale = std::setlocale(LC_CTYPE, "");
-    if (locale && strcasecmp("i", "I") != 0)
-        locale = std::setlocale(LC_CTYPE, "C.UTF-8");
-    if (locale && std::string_view(nl_langinfo(CODESET)) == "UTF-8")
+    if (os_take_users_letters() && std::string_view(nl_langinfo(CODESET)) == "UTF-8")
         setenv("PGCLIENTENCODING", "UTF8", KEEP);
 }
 

@@ -1,13 +1,13 @@
 #include "ws/display/x_connection.h"
 
+#include "os/os_locale.h"
+
 #include <X11/Xresource.h>
 #include <X11/extensions/Xrandr.h>
 #include <algorithm>
-#include <clocale>
 #include <langinfo.h>
 #include <optional>
 #include <span>
-#include <strings.h>
 
 namespace {
 
@@ -67,13 +67,11 @@ int watch_monitors(Display* display) {
 }
 
 // An input method is only reached in a locale that it serves, and Xlib drops the characters that the locale
-// lacks. The other categories stay, since the engine's numbers must not follow the user's language. Turkish
-// has another capital for `i`, and then the database drivers don't find their own words.
+// lacks. The other categories stay, since the engine's numbers must not follow the user's language.
 void choose_locale() {
     constexpr std::string_view ALL_CHARACTERS = "UTF-8";
-    if (!std::setlocale(LC_CTYPE, "") || nl_langinfo(CODESET) != ALL_CHARACTERS || !XSupportsLocale() ||
-        strcasecmp("i", "I") != 0)
-        std::setlocale(LC_CTYPE, "C.UTF-8");
+    if (!os_take_users_letters() || nl_langinfo(CODESET) != ALL_CHARACTERS || !XSupportsLocale())
+        setlocale(LC_CTYPE, OS_PLAIN_LOCALE);
 }
 
 } // namespace
