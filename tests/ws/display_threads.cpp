@@ -236,6 +236,16 @@ TEST_F(Display, KeysAreKnownByTheirPlaceWhereNoLayoutHasLatinLetters) {
               "key 186 'ö' alt; key 219 'ü'; key 35 ''; ");
 }
 
+TEST_F(Display, KeysAreKnownWithoutTheServersKeyboardExtension) {
+    display.reset();
+    setenv("XKB_DISABLE", "1", true); // An untrusted connection doesn't have it either.
+    SetUp();
+    unsetenv("XKB_DISABLE");
+    desktop.press("a ctrl+s BackSpace Tab exclam End");
+    EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 17 ''; key 83 '' ctrl; key 8 ''; key 9 ''; "
+                                            "key 16 ''; key 49 '!' shift; key 35 ''; ");
+}
+
 TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {
     display->set_cursor({.stock = IDC_IBEAM});
     desktop.click({150, 160}, 3);

@@ -120,8 +120,11 @@ uint32_t key_of(XKeyEvent event) {
     if (IsKeypadKey(typed))
         return key_of_symbol(typed);
     const int layout = XkbGroupForCoreState(event.state);
+    // A display without the keyboard extension, as an untrusted connection sees it, has two groups of two
+    // levels.
     const auto symbol = [&](int group, int level) {
-        return XkbKeycodeToKeysym(event.display, event.keycode, group, level);
+        const KeySym found = XkbKeycodeToKeysym(event.display, event.keycode, group, level);
+        return found == NoSymbol && group < 2 ? XLookupKeysym(&event, 2 * group + level) : found;
     };
     if (const KeySym shifted = symbol(layout, 1); shifted >= XK_0 && shifted <= XK_9)
         return key_of_symbol(shifted);
