@@ -46,6 +46,14 @@ public:
         XSync(display, False);
     }
 
+    // Draws a black dot over whatever is there, which hears nothing of it.
+    void blacken(int32_t x, int32_t y) {
+        const GC pen = DefaultGC(display, DefaultScreen(display));
+        XSetSubwindowMode(display, pen, IncludeInferiors);
+        XDrawPoint(display, DefaultRootWindow(display), pen, x, y);
+        XSync(display, False);
+    }
+
     void manage_clipboard() {
         XSetSelectionOwner(display, atom("CLIPBOARD_MANAGER"), window, CurrentTime);
         XSync(display, False);

@@ -148,6 +148,18 @@ TEST_F(Display, ShowsPicturesAndRepaintsThemUnasked) {
     EXPECT_EQ(desktop.color_at({110, 120}), BLUE);
 }
 
+TEST_F(Display, WhatLiesBetweenTwoChangesIsntSentAgain) {
+    DesktopPeer().blacken(200, 150);
+    events.at_next_key([&] {
+        const WsSurface picture({200, 100}, ws_pixel(BLUE));
+        display->present(FIRST, picture, {0, 0, 10, 10});
+        display->present(FIRST, picture, {190, 90, 200, 100});
+    });
+    desktop.press("a");
+    EXPECT_TRUE(shows({295, 195}, BLUE));
+    EXPECT_EQ(desktop.color_at({200, 150}), ws_rgb(0, 0, 0));
+}
+
 TEST(Depths, AScreenWithFewerColoursShowsTheNearestOnes) {
     const VirtualDesktop desktop(16);
     Events events;

@@ -8,6 +8,14 @@ void copy_rows(WsSurface& target, WsPoint to, const WsSurface& source, const WsR
         std::copy_n(source.row(part.top + y) + part.left, part.width(), target.row(to.y + y) + to.x);
 }
 
+// A drawing of thousands of dots goes as a whole.
+void add(WsRegion& unshown, const WsRect& part) {
+    constexpr size_t MOST_PARTS = 100;
+    unshown.unite(part);
+    if (unshown.rects().size() > MOST_PARTS)
+        unshown = unshown.bounds();
+}
+
 } // namespace
 
 void XPictures::store(WsWindow window, const WsSurface& picture, const WsRect& part) {
@@ -19,7 +27,7 @@ void XPictures::store(WsWindow window, const WsSurface& picture, const WsRect& p
     }
     const WsRect inside = part.intersected(picture.bounds());
     copy_rows(kept.pixels, inside.origin(), picture, inside);
-    kept.unshown = kept.unshown.united(inside);
+    add(kept.unshown, inside);
 }
 
 void XPictures::forget(WsWindow window) {
@@ -30,16 +38,19 @@ void XPictures::forget(WsWindow window) {
 void XPictures::expose(WsWindow window, const WsRect& part) {
     const std::lock_guard lock(mutex);
     if (const auto found = pictures.find(window); found != pictures.end())
-        found->second.unshown = found->second.unshown.united(part.intersected(found->second.pixels.bounds()));
+        add(found->second.unshown, part.intersected(found->second.pixels.bounds()));
 }
 
-std::optional<XPictures::Patch> XPictures::take_patch(WsWindow window) {
+std::vector<XPictures::Patch> XPictures::take_patches(WsWindow window) {
     const std::lock_guard lock(mutex);
+    std::vector<Patch> patches;
     const auto found = pictures.find(window);
-    if (found == pictures.end() || found->second.unshown.empty())
-        return std::nullopt;
-    const WsRect part = std::exchange(found->second.unshown, {});
-    Patch patch = {part.origin(), WsSurface(part.size())};
-    copy_rows(patch.pixels, {}, found->second.pixels, part);
-    return patch;
+    if (found == pictures.end())
+        return patches;
+    for (const WsRect& part : found->second.unshown.rects()) {
+        patches.push_back({part.origin(), WsSurface(part.size())});
+        copy_rows(patches.back().pixels, {}, found->second.pixels, part);
+    }
+    found->second.unshown.clear();
+    return patches;
 }

@@ -17,13 +17,14 @@ public:
     void forget(WsWindow window);
     void expose(WsWindow window, const WsRect& part);
 
-    // What has been stored or exposed since the last call.
-    std::optional<Patch> take_patch(WsWindow window);
+    // What has been stored or exposed since the last call, and nothing that lies between: over a slow
+    // connection that would take seconds.
+    std::vector<Patch> take_patches(WsWindow window);
 
 private:
     struct Picture {
         WsSurface pixels;
-        WsRect unshown;
+        WsRegion unshown;
     };
 
     std::mutex mutex; // No other lock is taken while it is held.

@@ -108,8 +108,10 @@ void XSession::work() {
     for (auto& [handle, top] : windows) {
         if (XClock::now() >= top.deadline())
             top.settle(layer);
-        if (std::optional<XPictures::Patch> patch = pictures.take_patch(handle); patch && !x.lost)
-            top.put(patch->at, std::move(patch->pixels));
+        for (XPictures::Patch& patch : pictures.take_patches(handle)) {
+            if (!x.lost)
+                top.put(patch.at, std::move(patch.pixels));
+        }
     }
 }
 
