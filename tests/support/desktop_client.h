@@ -12,6 +12,11 @@
 
 class DesktopClient {
 protected:
+    // A lost server would end the test.
+    DesktopClient() {
+        XSetIOErrorExitHandler(
+            display, [](Display*, void*) {}, nullptr);
+    }
     ~DesktopClient() { XCloseDisplay(display); }
 
     Atom atom(const char* name) { return XInternAtom(display, name, False); }

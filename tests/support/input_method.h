@@ -36,10 +36,13 @@ public:
     ~InputMethod() {
         is_over = true;
         thread.join();
+        XDestroyWindow(display, window); // The server may take its time to close a connection.
         setenv("XMODIFIERS", "@im=none", true);
     }
 
     void hang() { is_hanging = true; }
+    void hang_when_asked() { last_message = SET_CONTEXT_VALUES; } // and so after a sign of life
+    bool hangs() const { return is_hanging; }
     bool composes(size_t letters) const { return length == letters; }
 
 private:
@@ -149,6 +152,8 @@ private:
     void reply_to(const std::string& message) {
         const auto question = Message(message.at(0));
         const auto context = static_cast<uint8_t>(message.at(CONTEXT));
+        if (question == last_message)
+            return hang();
         const auto reply = [&](const Bytes& bytes) {
             write(Message(question + 1), bytes);
         };
@@ -235,5 +240,6 @@ private:
     std::atomic<size_t> length = 0;
     std::atomic<bool> is_over = false;
     std::atomic<bool> is_hanging = false;
+    std::atomic<int> last_message = 0;
     std::thread thread;
 };

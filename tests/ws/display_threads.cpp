@@ -585,6 +585,26 @@ TEST_F(Composing, AProgramThatHangsOrEndsLeavesTheKeys) {
     }));
 }
 
+TEST_F(Composing, NobodyWaitsForAProgramOrAServerThatEndsWhenAsked) {
+    const auto ask = [&] {
+        method->hang_when_asked();
+        desktop.press("1");
+        desktop.click({150, 160});
+        EXPECT_TRUE(eventually([&] { return method->hangs(); }));
+    };
+    ask();
+    method.reset();
+    desktop.press("2");
+    EXPECT_EQ(events.until("key 50 '2'", "key"), "key 49 '1'; ");
+
+    method.emplace();
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    desktop.with_window("second", "windowfocus");
+    ask();
+    desktop.end_server();
+    events.until("lost");
+}
+
 TEST_F(Display, ALostServerIsReportedAndLaterCallsDoNothing) {
     desktop.end_server();
     events.until("lost");

@@ -98,7 +98,17 @@ XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](Display*) { return 0; });
     XSetIOErrorExitHandler(
-        display, [](Display*, void* self) { static_cast<XConnection*>(self)->lost = true; }, this);
+        display, [](Display*, void* self) { static_cast<XConnection*>(self)->lose(); }, this);
+    empty_answer = message(root, "_XIM_PROTOCOL", {});
+    empty_answer.xany.display = display;
+}
+
+// Xlib looks again for the answer that it awaits only when others have taken the events.
+void XConnection::lose() {
+    lost = true;
+    for (XEvent event; XQLength(display) > 0;)
+        XNextEvent(display, &event);
+    XPutBackEvent(display, &empty_answer);
 }
 
 XConnection::~XConnection() {

@@ -36,6 +36,9 @@ public:
     uint32_t reports = 0;            // of changes of our windows
     Window dragged = None;           // by the manager, until the user lets go of the mouse
 
+    // Xlib waits for ever for an answer of an input method that has gone. But it takes this message for one.
+    XEvent empty_answer;
+
     Atom atom(const char* name); // The name is a literal.
 
     // A property of 32-bit items, which Xlib passes as longs, or of bytes. One that isn't there is empty.
@@ -74,6 +77,7 @@ public:
 
 private:
     XConnection(Display* opened, const XVisualInfo& true_color);
+    void lose();
     XEvent message(Window about, const char* type, std::initializer_list<unsigned long> items);
 
     std::map<std::string_view, Atom> atoms;

@@ -8,6 +8,11 @@
 #include <thread>
 #include <unistd.h>
 
+// Xlib's own header has them, but also macros that would spoil others.
+using XTranslation = Bool(Display*, XEvent*, union _xEvent*);
+extern "C" XTranslation _XWireToEvent;
+extern "C" XTranslation* XESetWireToEvent(Display*, int, XTranslation*);
+
 namespace {
 
 // While the user types, the caret moves with each key.
@@ -45,17 +50,41 @@ XInputMethod::XInputMethod(XConnection& connection)
     : x(connection), own{create_hidden_window(x)}, program{create_hidden_window(x)},
       program_name(chosen_program(x.display)) {}
 
+// At each step of a farewell Xlib would wait for the program. So it gets none, as when a client has died.
 XInputMethod::~XInputMethod() {
     if (own.method)
         XCloseIM(own.method);
-    if (program.method && answers())
-        XCloseIM(program.method);
+    death.xdestroywindow = {DestroyNotify, 0, False, x.display, owner, owner};
+    bury();
+    reader = nullptr;
 }
 
 // --- The program -------------------------------------------------------------------------------------------
 
-// Xlib waits for ever for a program that hangs or has just died. So the program is asked for nothing before
-// it has given a sign of life.
+thread_local XInputMethod* XInputMethod::reader = nullptr;
+
+// Xlib waits for ever for the answer of a program that dies meanwhile, but takes an empty one. So that is
+// what it reads when the program's window goes.
+void XInputMethod::watch() {
+    reader = this;
+    owner = XGetSelectionOwner(x.display, program_name);
+    XSelectInput(x.display, owner, StructureNotifyMask);
+    XESetWireToEvent(x.display, DestroyNotify, [](Display* display, XEvent* event, union _xEvent* wire) {
+        const Bool counts = _XWireToEvent(display, event, wire);
+        if (reader && event->xdestroywindow.window == reader->owner)
+            reader->death = std::exchange(*event, reader->x.empty_answer);
+        return counts;
+    });
+}
+
+// Xlib frees the method.
+void XInputMethod::bury() {
+    if (XEvent event = std::exchange(death, {}); event.type == DestroyNotify)
+        XFilterEvent(&event, None);
+}
+
+// Xlib waits for ever for a program that hangs. So the program is asked for nothing before it has given a
+// sign of life.
 bool XInputMethod::answers() {
     constexpr std::chrono::seconds LONGEST_WAIT(1);
     const XClock::time_point end = owes_sign ? XClock::now() : XClock::now() + LONGEST_WAIT;
@@ -64,12 +93,12 @@ bool XInputMethod::answers() {
     XEvent sign;
     while (!XCheckTypedWindowEvent(x.display, program.window, SelectionNotify, &sign)) {
         const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(end - XClock::now()).count();
-        if (left <= 0 || x.lost)
+        if (left <= 0 || x.lost || is_dead())
             return false;
         pollfd source = {ConnectionNumber(x.display), POLLIN, 0};
         poll(&source, 1, left);
     }
-    return take_sign(sign.xselection);
+    return take_sign(sign.xselection) && !is_dead();
 }
 
 void XInputMethod::ask_for_sign() {
@@ -116,8 +145,10 @@ void XInputMethod::attend() {
     }
     if (owes_sign)
         ask_for_sign(); // The one that was asked may have ended, and another have been started.
-    if (!program.method && answers())
+    if (!program.method && answers()) {
+        watch();
         open(program, "");
+    }
     if (!std::exchange(attends, true))
         ask([&] { XSetICFocus(program.context); });
 }
@@ -136,6 +167,7 @@ void XInputMethod::ask(Question question) {
         return;
     question();
     gather();
+    bury();
 }
 
 // What else the program sends meanwhile, Xlib puts before all other events, the latest first.
@@ -176,6 +208,8 @@ void XInputMethod::catch_up() {
 bool XInputMethod::filter(XEvent& event) {
     if (XFilterEvent(&event, None))
         return true;
+    if (event.type == ClientMessage && event.xclient.message_type == x.empty_answer.xclient.message_type)
+        bury();
     if (event.type != SelectionNotify || event.xany.window != program.window)
         return false;
     if (take_sign(event.xselection) && std::exchange(attends, false))
@@ -189,7 +223,7 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
     if (!attends)
         attend();
     if (!has_sent(key))
-        key.window = types_text && program.context && !owes_sign ? program.window : own.window;
+        key.window = types_text && program.context && !owes_sign && !is_dead() ? program.window : own.window;
     if (key.window == own.window)
         catch_up(); // These keys were typed before.
     else if (!is_behind && caret_deadline != X_NEVER)

@@ -51,6 +51,9 @@ private:
         XIC context = nullptr;
     };
 
+    void watch();
+    bool is_dead() const { return death.type == DestroyNotify; }
+    void bury();
     bool answers();
     void ask_for_sign();
     bool take_sign(const XSelectionEvent& sign);
@@ -66,6 +69,9 @@ private:
     Method own;
     Method program; // It has no context while the program isn't there.
     const Atom program_name;
+    Window owner = None; // the program's own window
+    XEvent death = {};   // the event that told of its end, until the method is freed
+    static thread_local XInputMethod* reader;
     bool owes_sign = false; // It hangs, if this lasts. The keys go past it then.
     bool attends = false;
     bool is_behind = false; // It may have keys to answer.
