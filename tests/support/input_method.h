@@ -41,6 +41,7 @@ public:
     }
 
     void hang() { is_hanging = true; }
+    void hang_at_next_key() { last_message = FORWARD_EVENT; }
     void hang_when_asked() { last_message = SET_CONTEXT_VALUES; } // and so after a sign of life
     bool hangs() const { return is_hanging; }
     bool composes(size_t letters) const { return length == letters; }

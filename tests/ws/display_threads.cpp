@@ -585,6 +585,15 @@ TEST_F(Composing, AProgramThatHangsOrEndsLeavesTheKeys) {
     }));
 }
 
+TEST_F(Composing, AKeyIsTypedAlthoughTheProgramEndsWithoutAnAnswer) {
+    method->hang_at_next_key();
+    desktop.press("1");
+    EXPECT_TRUE(eventually([&] { return method->hangs(); }));
+    method.reset();
+    desktop.press("2");
+    EXPECT_EQ(events.until("key 50 '2'", "key"), "key 49 '1'; ");
+}
+
 TEST_F(Composing, NobodyWaitsForAProgramOrAServerThatEndsWhenAsked) {
     const auto ask = [&] {
         method->hang_when_asked();

@@ -54,6 +54,7 @@ XInputMethod::XInputMethod(XConnection& connection)
 XInputMethod::~XInputMethod() {
     if (own.method)
         XCloseIM(own.method);
+    unanswered.clear();
     death.xdestroywindow = {DestroyNotify, 0, False, x.display, owner, owner};
     bury();
     reader = nullptr;
@@ -81,6 +82,12 @@ void XInputMethod::watch() {
 void XInputMethod::bury() {
     if (XEvent event = std::exchange(death, {}); event.type == DestroyNotify)
         XFilterEvent(&event, None);
+    if (program.method)
+        return;
+    for (XKeyEvent& key : std::exchange(unanswered, {})) {
+        key.window = own.window;
+        pass(key, false);
+    }
 }
 
 // Xlib waits for ever for a program that hangs. So the program is asked for nothing before it has given a
@@ -179,6 +186,8 @@ void XInputMethod::gather() {
         latest_first.push_back({event.xkey, text_of(event.xkey)});
     }
     is_behind |= !latest_first.empty();
+    if (latest_first.empty() && !is_dead())
+        unanswered.clear();
     std::for_each(latest_first.rbegin(), latest_first.rend(),
                   [&](Typed& each) { let_out(each.event, std::move(each.text)); });
 }
@@ -224,10 +233,12 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
         attend();
     if (!has_sent(key))
         key.window = types_text && program.context && !owes_sign && !is_dead() ? program.window : own.window;
-    if (key.window == own.window)
-        catch_up(); // These keys were typed before.
-    else if (!is_behind && caret_deadline != X_NEVER)
+    if (key.window == own.window) {
+        catch_up();         // These keys were typed before.
+        unanswered.clear(); // The program hangs, and later they would be in the wrong place.
+    } else if (!is_behind && caret_deadline != X_NEVER) {
         tell_caret(); // A text may begin there, and is shown at once.
+    }
     XEvent event = {.xkey = key};
     if (!XFilterEvent(&event, None)) {
         let_out(event.xkey, text_of(event.xkey));
@@ -236,6 +247,7 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
     if (types(key))
         kept_since = std::min(kept_since, XClock::now());
     if (key.window == program.window) {
+        unanswered.push_back(key);
         is_behind = true;
         caret_deadline = XClock::now() + TYPING_PAUSE; // It is soon noticed when the program hangs.
     }
@@ -244,6 +256,14 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
 void XInputMethod::let_out(XKeyEvent& event, std::u16string text) {
     if (event.subwindow == program.window)
         return; // It was made by `finish`.
+    if (event.window == program.window) {
+        // A text without a key answers several.
+        const auto answered = std::ranges::find_if(unanswered, [&](const XKeyEvent& key) {
+            return std::tie(key.type, key.keycode, key.time) ==
+                   std::tie(event.type, event.keycode, event.time);
+        });
+        unanswered.erase(unanswered.begin(), answered == unanswered.end() ? answered : answered + 1);
+    }
     if (event.type == KeyPress && event.keycode == 0)
         kept_since = XClock::now(); // The last key may have begun the next syllable.
     else if (types(event))

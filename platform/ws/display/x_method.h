@@ -76,6 +76,7 @@ private:
     bool attends = false;
     bool is_behind = false; // It may have keys to answer.
 
+    std::vector<XKeyEvent> unanswered; // what the program may still have got when it died
     std::vector<Typed> typed;
     XClock::time_point kept_since = X_NEVER; // No key has been answered since then.
     XPoint caret = {};
