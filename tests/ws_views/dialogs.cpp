@@ -127,6 +127,10 @@ TEST_F(Choosers, ChoiceCancelAndFailureAreThreeAnswers) {
         press('S', ALT);
     });
     EXPECT_EQ(ws_choose_folder(0, u"", u"papers").paths, paths({"papers/old"}));
+    for (const char16_t* root : {u"/", u"//"}) {
+        meanwhile([&] { press('S', ALT); });
+        EXPECT_EQ(ws_choose_folder(0, u"", root).paths, paths({"/"}));
+    }
     meanwhile([&] { press(VK_ESCAPE); });
     EXPECT_EQ(ws_choose_folder(0, u"", u"").choice, WsChoice::Cancelled);
     EXPECT_EQ(ws_choose_folder(0, u"", u"").choice, WsChoice::Failed);

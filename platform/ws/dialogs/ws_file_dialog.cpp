@@ -45,12 +45,15 @@ bool has_wildcard(std::u16string_view name) {
     return name.find_first_of(u"*?") != name.npos;
 }
 
-// The full path of a name that was given in that folder; an empty one when it names nothing.
+// The full path of a name that was given in that folder, without a slash at its end; an empty one when it
+// names nothing.
 fs::path resolve(const fs::path& folder, std::u16string_view name) {
     const bool rooted =
         name.starts_with(u'/') || name.starts_with(u'\\') || (name.size() > 1 && name[1] == u':');
     const fs::path path =
         fs::path(os_full_path((rooted ? "" : folder.native() + "/") + shr_to_utf8(name))).lexically_normal();
+    if (!path.has_relative_path())
+        return path.root_path(); // `path` can have several slashes then, which the C++ library keeps.
     return path.has_filename() ? path : path.parent_path();
 }
 
