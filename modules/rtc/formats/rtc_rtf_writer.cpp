@@ -154,11 +154,14 @@ private:
         out_ += '}';
     }
 
-    // A file's last paragraph is ended too, as every reader expects.
+    // A file's last paragraph is ended too, as every reader expects. AbiWord gives a run the look of the next
+    // one unless a group ends between them; the last one's look is also that of the paragraph's end.
     void passage(const Passage& passage, RtfKind kind) {
         for (const Paragraph& paragraph : passage) {
             format(paragraph.format);
             for (const Run& run : paragraph.runs) {
+                const bool is_last = &run == &paragraph.runs.back();
+                out_ += is_last ? "" : "{";
                 style(run.style);
                 if (run.field())
                     field(u"MERGEFIELD \"" + run.field()->name + u"\"", run.shown());
@@ -169,6 +172,7 @@ private:
                 else
                     text(run.text);
                 end_superscript(run.style);
+                out_ += is_last ? "" : "}";
             }
             if (paragraph.runs.empty())
                 style(paragraph.mark);
