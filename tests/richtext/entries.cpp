@@ -152,6 +152,18 @@ TEST_F(RichText, HoldsAnyNumberOfLargePhotographs) {
     EXPECT_EQ(text(), u"\uFFFC\uFFFC\uFFFC\uFFFC");
 }
 
+TEST_F(RichText, ShowsASqueezedPictureAsFineAsItIsInTheOtherDirection) {
+    const WorkingFolder folder;
+    WsSurface lines({80, 60});
+    for (int32_t y = 0; y < 60; y += 2)
+        lines.fill({0, y, 80, y + 1}, ws_pixel(ws_rgb(255, 255, 255)));
+    std::ofstream("lines.png") << ws_encode_png(lines);
+    std::ofstream("a.html") << R"(<img src="lines.png" style="width:40px;height:60px">)";
+    EXPECT_EQ(rtc->InsertDocument(edit, u"a.html", true, RtcFormat::Html), RTC_DONE);
+    const WsSurface seen = shown(edit);
+    EXPECT_NE(seen.color_at({20, 30}), seen.color_at({20, 31}));
+}
+
 // A painting of the screen makes only so many pixels, and leaves frames for the next one.
 TEST_F(RichText, PaintsLargePhotographsStepByStep) {
     const auto write = [&](uint16_t height) { // four photographs, 20 pixels wide

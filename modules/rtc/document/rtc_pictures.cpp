@@ -115,8 +115,12 @@ const WsSurface* PicturePixels::of(const Picture& picture, WsSize size) {
     if (left_)
         *left_ -= count;
     shown_ += count;
+    // The decoder fills a room in one direction, so that of a squeezed picture has the picture's own shape.
+    const WsSize own = picture.outline.size;
+    const WsSize room = {std::max(size.width, rescale(own.width, own.height, size.height)),
+                         std::max(size.height, rescale(own.height, own.width, size.width))};
     kept_.push_front(
-        {picture.file, WsPicture::from_bytes(ws_bytes_of(*picture.file), size), size, painting_});
+        {picture.file, WsPicture::from_bytes(ws_bytes_of(*picture.file), room), size, painting_});
     drop_oldest();
     return kept_.front().shown();
 }

@@ -25,7 +25,7 @@ struct WsPictureOutline {
 class WsPicture {
 public:
     static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes);
-    // A photograph gets only as many pixels as it takes to draw it in that size.
+    // A photograph gets only as many pixels as it takes to fill that size in one direction.
     static std::optional<WsPicture> from_bytes(std::span<const uint8_t> bytes, WsSize size);
     // For set_size(size). A photograph gets only as many pixels as the screen can show, which takes far less
     // time, until a size needs the others.
