@@ -120,6 +120,7 @@ TEST(Pictures, WithTooManyFramesStandStill) {
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->frame_count(), 1u);
     EXPECT_EQ(picture->image().color_at({}), RED);
+    EXPECT_EQ(ws_picture_outline(ws_bytes_of(clip))->frames, 1u);
 }
 
 TEST(Pictures, StandAsTheCameraWasHeld) {

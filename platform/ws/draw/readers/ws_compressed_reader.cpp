@@ -9,7 +9,7 @@ namespace {
 struct Survey {
     const char* type;
     WsPictureOutline picture;
-    size_t behind_first = 0; // the bytes that follow a clip's first frame
+    size_t unread = 0; // bytes at the end
 };
 
 WsSize size_of(uint32_t width, uint32_t height) {
@@ -70,6 +70,7 @@ std::optional<Survey> survey_gif(WsByteReader& reader) {
     };
 
     Survey survey = {"gif", {{reader.u16(), reader.u16()}, 0}};
+    size_t behind_first = 0;
     const uint8_t flags = reader.u8();
     reader.take(2);
     skip_palette(flags);
@@ -87,9 +88,13 @@ std::optional<Survey> survey_gif(WsByteReader& reader) {
         while (const uint8_t length = reader.u8())
             reader.take(length);
         if (block == IMAGE && survey.picture.frames == 1)
-            survey.behind_first = reader.remaining().size();
+            behind_first = reader.remaining().size();
         if (block == IMAGE && reader.remaining().empty() && !reader.failed())
             break; // Some writers leave out the trailer.
+    }
+    if (survey.picture.pixel_count() > WsSurface::MAX_PIXELS) { // Too long a clip stands still.
+        survey.picture.frames = 1;
+        survey.unread = behind_first;
     }
     return survey;
 }
@@ -123,7 +128,6 @@ std::vector<WsFrame> ws_read_compressed_picture(std::span<const uint8_t> bytes, 
     if ((!is_halved && !WsSurface::possible(survey->picture.size)) || frame_pixels > most_pixels ||
         !ws_graphics())
         return {};
-    if (survey->picture.pixel_count() > most_pixels) // Too long a clip stands still.
-        return ws_graphics()->decode(survey->type, bytes.first(bytes.size() - survey->behind_first), 1, room);
-    return ws_graphics()->decode(survey->type, bytes, survey->picture.frames, room);
+    return ws_graphics()->decode(survey->type, bytes.first(bytes.size() - survey->unread),
+                                 survey->picture.frames, room);
 }
