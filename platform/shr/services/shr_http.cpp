@@ -35,19 +35,20 @@ struct Client {
 
 std::optional<Client> load_client() {
     Client client;
-    std::optional<Client> otherwise;
-#define FIND(name)                                                                                           \
-    if (!module ||                                                                                           \
-        !(client.name = reinterpret_cast<decltype(client.name)>(os_module_symbol(module, #name))))           \
-        return otherwise;
+    bool has_all = true;
+    const auto find = [&](OsModule* module, const char* name, auto*& function) {
+        void* symbol = module ? os_module_symbol(module, name) : nullptr;
+        function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(symbol);
+        has_all &= symbol != nullptr;
+    };
+#define FIND(name) find(module, #name, client.name);
     OsModule* module = os_library_load(u"libcurl.so.4", "HTTP");
     CLIENT_FUNCTIONS(FIND)
     module = os_library_load(u"libz.so.1", "HTTP");
     ZLIB_FUNCTIONS(FIND)
-    if (client.curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK)
+    if (!has_all || client.curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK)
         return std::nullopt;
-    otherwise = client; // Few answers need the last library, and some systems do without it.
-    module = os_module_load(u"libbrotlidec.so.1");
+    module = os_module_load(u"libbrotlidec.so.1"); // Few answers need it, and some systems do without it.
     BROTLI_FUNCTIONS(FIND)
 #undef FIND
     return client;
@@ -227,11 +228,22 @@ public:
     }
 
 private:
-    std::string packings() const {
+    std::string header(const char* name) const {
         constexpr int LAST_REQUEST = -1;
-        curl_header* header = nullptr;
-        client()->curl_easy_header(handle_.get(), "Content-Encoding", 0, CURLH_HEADER, LAST_REQUEST, &header);
-        return header ? header->value : "";
+        curl_header* found = nullptr;
+        client()->curl_easy_header(handle_.get(), name, 0, CURLH_HEADER, LAST_REQUEST, &found);
+        return found ? found->value : "";
+    }
+
+    // Some servers name the packing also of what is itself a packed file, as an archive is. That stays so.
+    std::string packings() const {
+        const std::string type = header("Content-Type");
+        for (const std::string_view packed :
+             {"application/gzip", "application/x-gzip", "application/x-tar", "application/x-gtar"}) {
+            if (strncasecmp(type.c_str(), packed.data(), packed.size()) == 0)
+                return "";
+        }
+        return header("Content-Encoding");
     }
 
     // Taking less than is offered ends the exchange.

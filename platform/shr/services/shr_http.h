@@ -2,7 +2,7 @@
 //
 // It speaks http and https and nothing else, also after a redirect. Certificates are checked, the proxy is
 // the one that the environment names, and a peer that falls silent ends the exchange after a minute. The body
-// of any status is an answer, and comes unpacked.
+// of any status is an answer, and comes unpacked unless that is itself a packed file.
 #pragma once
 
 #include <cstdint>
