@@ -47,7 +47,8 @@ bool Grid::is_free_to_go() {
     const auto [row, column] = object_.cursor();
     const RowMark mark = object_.rows().mark(row);
     const bool accepted = accept_edit(object_);
-    if (accepted && object_.can_go_on() && object_.cursor() == Cell{object_.rows().find(mark), column})
+    if (accepted && object_.can_go_on() && object_.cursor().column == column &&
+        object_.rows().mark(object_.cursor().row).is_same_row(mark))
         return true;
     unsettle(Reveal::Cell);
     return false;

@@ -70,6 +70,49 @@ bool counts_rows(const Definition& definition, const Expression& expression) {
     return counts;
 }
 
+struct Division {
+    std::vector<Slot> kept, hidden;
+    bool some_came_back = false;
+};
+
+Division division_of(const Rows& rows) {
+    return {rows.slots(RbBuffer::Current), rows.slots(RbBuffer::Filtered)};
+}
+
+// Nothing happens after a function has added or removed rows.
+void put_back(Rows& rows, Division before) {
+    const auto all = [](Division division) {
+        division.kept.insert(division.kept.end(), division.hidden.begin(), division.hidden.end());
+        std::ranges::sort(division.kept);
+        return division.kept;
+    };
+    if (all(before) == all(division_of(rows)))
+        rows.arrange(std::move(before.kept), std::move(before.hidden));
+}
+
+// Asks the filter about each row. Nothing comes of it after a function has changed the rows, or has failed.
+std::optional<Division> divide(Object& object) {
+    const DefinitionPtr definition = object.kept_definition();
+    const Object::Stamp before = object.stamp();
+    Division rows;
+    for (const RbBuffer buffer : {RbBuffer::Current, RbBuffer::Filtered}) {
+        for (int32_t row = 1; row <= object.rows().count(buffer); ++row) {
+            const bool stays = !definition->keep || holds(object, definition->keep, row, buffer);
+            if (!is_as_it_was(object, before))
+                return std::nullopt;
+            (stays ? rows.kept : rows.hidden).push_back(object.rows().slot(row, buffer));
+            rows.some_came_back |= stays && buffer == RbBuffer::Filtered;
+        }
+    }
+    return rows;
+}
+
+bool is_typing_in(const Object& object, const std::vector<Slot>& slots) {
+    const int32_t row = object.cursor().row;
+    return (object.edit || (object.view && object.view->has_typed_choice())) && object.rows().has(row) &&
+           std::ranges::find(slots, object.rows().slot(row)) != slots.end();
+}
+
 // Lets all rows back in.
 bool show_all(Object& object) {
     Rows& rows = object.rows();
@@ -120,27 +163,33 @@ bool apply_sort(Object& object) {
     return true;
 }
 
-bool apply_filter(Object& object, bool has_new_rows) {
+// What one of the `typists` is typing in a row that is to be hidden is accepted, as whenever its cell is
+// left. The events find the rows as they were, and may change all, so that the filter begins again
+// afterwards.
+static bool filter_rows(Object& object, bool has_new_rows, std::vector<Hold> typists) {
     const DefinitionPtr definition = object.kept_definition();
     const Cell cursor = object.cursor();
     const RowMark current = object.rows().mark(cursor.row);
     // Otherwise the rows would depend on those that the filter left the last time.
     const bool starts_anew = (has_new_rows || object.rows().count(RbBuffer::Filtered)) &&
                              counts_rows(*definition, definition->keep);
-    if (starts_anew && !show_all(object))
+    const Division before = starts_anew ? division_of(object.rows()) : Division();
+    const uint32_t epoch = object.rows().epoch(); // Other rows can have the same slots.
+    std::optional<Division> division;
+    if (!starts_anew || show_all(object))
+        division = divide(object);
+    const auto typist = std::ranges::find_if(
+        typists, [&](const Hold& each) { return division && is_typing_in(*each, division->hidden); });
+    if (starts_anew && (!division || typist != typists.end()) && object.rows().epoch() == epoch)
+        put_back(object.rows(), before);
+    if (!division)
         return false;
-    const Object::Stamp before = object.stamp();
-    std::vector<Slot> kept, hidden;
-    bool some_came_back = false;
-    for (const RbBuffer buffer : {RbBuffer::Current, RbBuffer::Filtered}) {
-        for (int32_t row = 1; row <= object.rows().count(buffer); ++row) {
-            const bool stays = !definition->keep || holds(object, definition->keep, row, buffer);
-            if (!is_as_it_was(object, before))
-                return false;
-            (stays ? kept : hidden).push_back(object.rows().slot(row, buffer));
-            some_came_back |= stays && buffer == RbBuffer::Filtered;
-        }
+    if (typist != typists.end()) {
+        accept_edit(**typist);
+        typists.erase(typist); // What is refused goes with its row.
+        return object.can_go_on() && filter_rows(object, has_new_rows, std::move(typists));
     }
+    auto& [kept, hidden, some_came_back] = *division;
     Rows& rows = object.rows();
     if (some_came_back) // The order, which leaves equal rows as they stand, follows.
         std::ranges::stable_sort(kept, {}, [&](Slot slot) { return rows.id(slot); });
@@ -150,18 +199,11 @@ bool apply_filter(Object& object, bool has_new_rows) {
     return !some_came_back || apply_sort(object);
 }
 
-// What is being typed in a row that is to be hidden is accepted, as whenever its cell is left. For other rows
-// the filter isn't asked once more, since its functions may count their calls.
+bool apply_filter(Object& object, bool has_new_rows) {
+    return filter_rows(object, has_new_rows, object.sharers());
+}
+
 void op::filter(Object& object) {
-    for (const Hold& each : object.sharers()) {
-        const DefinitionPtr definition = object.kept_definition();
-        const bool is_typing = each->edit || (each->view && each->view->has_typed_choice());
-        if (is_typing && definition->keep &&
-            !holds(object, definition->keep, each->cursor().row, RbBuffer::Current))
-            accept_edit(*each);
-        if (!object.can_go_on())
-            return;
-    }
     apply_filter(object);
     object.announce_current_row();
 }

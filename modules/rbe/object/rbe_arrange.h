@@ -1,6 +1,6 @@
-// The filter and the order of an object's definition, applied to its rows. No event is fired, but expressions
-// may run scripts: when one of those fails or changes the rows, they are left as they are and the answer is
-// false.
+// The filter and the order of an object's definition, applied to its rows. Expressions may run scripts: when
+// one of those fails or changes the rows, they are left as they are and the answer is false. No event is
+// fired, but for those of a text that was being typed in a row which the filter hides.
 #pragma once
 
 #include "rbe/object/rbe_object.h"

@@ -17,7 +17,9 @@ class Watch {
 public:
     Watch(Object& object, int32_t row) : object_(object), mark_(object.rows().mark(row)) {}
 
-    int32_t row() const { return object_.can_go_on() ? object_.rows().find(mark_) : 0; } // 0 when it has gone
+    int32_t row(RbBuffer buffer = RbBuffer::Current) const { // 0 when it has gone
+        return object_.can_go_on() ? object_.rows().find(mark_, buffer) : 0;
+    }
 
 private:
     Object& object_;
@@ -48,8 +50,12 @@ bool accept_text(Object& object, const Text& edit) {
     int32_t answer = is_same ? RESTORE : value && !broke_the_rule ? 0 : REFUSE;
     if (answer == 0 && watch.row())
         answer = object.notify(RbEvent::ItemChanged, {watch.row(), Member{column}, text});
-    if (!watch.row())
-        return false;
+    if (!watch.row()) {
+        const int32_t hidden = watch.row(RbBuffer::Filtered); // The event may have filtered the rows.
+        if (hidden && answer != REFUSE && answer != RESTORE)
+            object.rows().set(hidden, column, *value, RbBuffer::Filtered);
+        return hidden && answer != REFUSE;
+    }
     if (answer == REFUSE) {
         complain(object, watch, column, text, broke_the_rule);
         return false;

@@ -132,11 +132,12 @@ void Rows::drop(std::span<const Slot> taken) {
 
 // --- Changing rows -----------------------------------------------------------------------------------------
 
-void Rows::set(int32_t row, RbColumn column, const Value& value) {
-    keep_sent(slot(row), column);
-    columns_[column - 1].keep_retrieved(slot(row));
-    columns_[column - 1].store(slot(row), value);
-    set_changed(slot(row), column, true);
+void Rows::set(int32_t row, RbColumn column, const Value& value, RbBuffer buffer) {
+    const Slot changed = slot(row, buffer);
+    keep_sent(changed, column);
+    columns_[column - 1].keep_retrieved(changed);
+    columns_[column - 1].store(changed, value);
+    set_changed(changed, column, true);
     tell({RowChange::Values, row, 1});
 }
 

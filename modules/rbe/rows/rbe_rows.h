@@ -111,8 +111,9 @@ public:
 
     // --- Changing rows -------------------------------------------------------------------------------------
 
-    // Scripts and users change the current buffer. The item and its row become modified.
-    void set(int32_t row, RbColumn column, const Value& value);
+    // Scripts and users change the current buffer, but for a text whose event has had its row filtered away.
+    // The item and its row become modified.
+    void set(int32_t row, RbColumn column, const Value& value, RbBuffer buffer = RbBuffer::Current);
     void set_text(int32_t row, RbColumn column, TextView text);
     void select(int32_t first, int32_t last, bool selected);
 
