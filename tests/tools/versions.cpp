@@ -470,7 +470,10 @@ TEST_F(Versions, WhatALatePatchHasIsOfTheSameClassesAsWhatWasThereBefore) {
     const auto classes = [](const std::string& library, const std::string& point, const std::string& fields) {
         return Sources{{"s_point.srs", "global type s_point from structure\n" + point + "end type\n"},
                        {"e_side.srs", "global type e_side enumerated\nleft_side!,\nright_side!\nend type\n"},
-                       {"n_base.sru", user_object("n_base", "nonvisualobject", fields, "")},
+                       {"n_base.sru", user_object("n_base", "nonvisualobject", fields,
+                                                  "private function long secret ();\nreturn x\nend function\n"
+                                                  "public function long ask (n_base other);\n"
+                                                  "return other.dynamic secret()\nend function\n")},
                        {"n_heir.sru", user_object("n_heir", "n_base", "", "")},
                        {"n_value.sru", "global type n_value from nonvisualobject" +
                                            std::string(library == "main" ? " autoinstantiate" : "") +
@@ -532,7 +535,7 @@ long i
 other = maker
 own.x = 1
 own.y = 2
-)" + tells_each(11, R"(        case 1
+)" + tells_each(12, R"(        case 1
             point = maker.point(1)
             seen += String(point.x) + String(point.y) + String(point = own) + String(maker.point(2) = own)
         case 2
@@ -564,6 +567,9 @@ own.y = 2
             seen += other.dynamic move(own, base) + String(own.x) + String(base.x)
         case 11
             value = maker.value()
+        case 12
+            heir = create n_heir
+            seen += String(heir.ask(maker.heir(14)))
 )",
                 R"(    catch (n_problem problem)
         seen += "problem " + String(problem.x)
@@ -590,9 +596,9 @@ MessageBox("early", early.dynamic run(maker))
 end event
 )"}});
     const std::string all = "\n12truefalse, 3, 56truetrue, problem 7, 13, 13, 13, ";
-    const std::string without_patch = all + "0, moved22, moved33, , \n";
+    const std::string without_patch = all + "0, moved22, moved33, , 14, \n";
     EXPECT_EQ(shell("./app"), "before" + without_patch + "late" + all +
-                                  "error 13, moved22, moved33, error 23, \nearly" + without_patch);
+                                  "error 13, moved22, moved33, error 23, 14, \nearly" + without_patch);
 }
 
 // The object's session has got the newer library, its caller works on with the older one.

@@ -166,16 +166,14 @@ private:
     // What the compiler bound to a slot it has checked.
     bool may_call() {
         uint32_t relation = OB_UNRESTRICTED;
-        OB_GROUP* calling = nullptr;
-        if (request_->outside) {
+        if (request_->outside)
             relation = OB_OUTSIDE;
-        } else if (by_name_ && ob_key_type(ctx_->exec_class)) {
-            calling = ob_group_data(ctx_, ob_key_group(ctx_->exec_class));
-            relation = ob_get_proto_access_type(ctx_, calling, ob_key_type(ctx_->exec_class), request_->group,
-                                                request_->handle);
-        }
-        return ob_is_class_member_accessable(ctx_, call_->prototype->prototype->access(), relation,
-                                             calling != request_->group, false);
+        else if (by_name_ && ob_key_type(ctx_->exec_class))
+            relation =
+                ob_get_proto_access_type(ctx_, ob_group_data(ctx_, ob_key_group(ctx_->exec_class)),
+                                         ob_key_type(ctx_->exec_class), request_->group, request_->handle);
+        return ob_is_class_member_accessable(ctx_, call_->prototype->prototype->access(), relation, false,
+                                             false);
     }
 
     // A list of any length can only end the parameters.

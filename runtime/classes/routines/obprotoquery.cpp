@@ -9,6 +9,7 @@
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 
+#include <cstdlib>
 #include <optional>
 #include <span>
 
@@ -118,20 +119,17 @@ uint32_t ob_get_proto_access_type(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, 
     if (!caller.group)
         return OB_UNRESTRICTED;
     const OB_CLASS_REF callee = ob_resolve_class(ctx, group_b, b);
-    if (caller == callee)
+    OB_CLASS_REF primary = caller;
+    primary.handle = ob_get_primary_class(ctx, &primary.group, caller.handle);
+    if (ob_is_same_class(ctx, caller, callee) || ob_is_same_class(ctx, primary, callee))
         return OB_SAME_CLASS;
-    const auto primary = [&] {
-        OB_GROUP* group = caller.group;
-        const uint16_t handle = ob_get_primary_class(ctx, &group, caller.handle);
-        return OB_CLASS_REF{group, handle};
-    };
     if (caller.group != callee.group) {
         const auto descends = [&](const OB_CLASS_REF& type) {
-            return ob_is_an_ancestor(ctx, type.group, type.handle, callee.group, callee.handle, nullptr);
+            return std::abs(
+                       ob_find_type_ancestor(ctx, callee.group, callee.handle, type.group, type.handle)) == 1;
         };
-        return descends(caller) || descends(primary()) ? OB_DESCENDANT : OB_OUTSIDE;
+        return descends(caller) || descends(primary) ? OB_DESCENDANT : OB_OUTSIDE;
     }
     const OB_TYPE_DESCRIPT* descriptor = ob_declared_descriptor(caller.group, caller.handle);
-    const bool is_variable_block = descriptor && descriptor->decl->kind() == OB_TYPE_VAR_BLOCK;
-    return is_variable_block || primary() == callee ? OB_SAME_CLASS : OB_OUTSIDE;
+    return descriptor && descriptor->decl->kind() == OB_TYPE_VAR_BLOCK ? OB_SAME_CLASS : OB_OUTSIDE;
 }
