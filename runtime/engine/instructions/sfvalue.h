@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/arrays/otarray.h"
+#include "core/context/objapi.h"
 #include "core/values/otassign.h"
 #include "core/values/otconstants.h"
 #include "engine/calls/rtargs.h"
@@ -53,10 +54,15 @@ inline void sf_refer(OB_VALUE_SLOT* slot, OB_REFPAK packet) {
     sf_set_packet(slot, new (slot->room) OB_REFPAK(packet));
 }
 
-// Frees the text, blob, date or array of a value, unless it is borrowed. Slots hold no instances.
+// Frees the text, blob, date or array of a value, unless it is borrowed. Slots hold no instances, so one that
+// nobody else holds, as a call gives it, ends here: its destructor can run.
 inline void sf_release_value(COB_THIS* ctx, OBDATA* node) {
     if (node->is_array())
-        ot_free_array(ctx, node);
-    else if (node->storage() == OB_KIND_POINTER && !ot_is_number(node->type))
-        ot_free_val_ptr(ctx, node);
+        return ot_free_array(ctx, node);
+    if (node->storage() != OB_KIND_POINTER || ot_is_number(node->type))
+        return;
+    OB_OBJECT* instance = node->is_object() ? node->instance : nullptr;
+    ot_free_val_ptr(ctx, node);
+    if (instance && !instance->holderCount()) [[unlikely]]
+        ob_clear_instance_ref(ctx, &instance);
 }
