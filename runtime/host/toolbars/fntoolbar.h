@@ -20,6 +20,9 @@ void FN_WindowToolBarActivate(FN_CTLDATA& window, bool active); // for WM_NCACTI
 // Shows the tool set of the chosen window in the frame: its active sheet, or the frame itself.
 void FN_ToolBarFollowSheet(FN_CTLDATA& frame, FN_CTLDATA& chosen);
 
+// Gives the window's bars the colours that their menu has now.
+void FN_ToolBarApplyColors(FN_CTLDATA& window);
+
 void FN_ToolBarClosePopup(FN_CTLDATA& window);
 
 // For WM_DESTROY, and for the window's last message.

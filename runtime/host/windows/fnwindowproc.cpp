@@ -419,6 +419,7 @@ private:
     void follow_system_colors() {
         FN_CtlResCreate(ctl);
         FN_MenuApplyColors(window);
+        FN_ToolBarApplyColors(ctl);
         for (uint32_t index = 0; is(DockingFrame) && index < UisAppearance().size(); index++) {
             const uint32_t field = UIS_FIRST_APPEARANCE_FIELD + index;
             uis_dockframe_set_field(window, field, FN_DockingValue(ctl.fields(), field));

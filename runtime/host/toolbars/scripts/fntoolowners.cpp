@@ -42,16 +42,17 @@ FN_FIELDS application_of(COB_THIS* ctx) {
     return {ctx, ctx->taskinfo->application};
 }
 
-void take_look(fn_toolbar& record, const FN_CTLDATA& window) {
-    FN_ToolBarSetRenderer(window.context, window.fields().object(Window::menuid), record);
-}
-
 // The bars look as the sheet's menu says if the sheet has any, and else as the frame's does.
-void show_set(fn_toolbar& record, const FN_CTLDATA& frame, const FN_CTLDATA& chosen) {
-    FN_ToolSetActivate(record, chosen.hwnd, false);
+void take_look(fn_toolbar& record, const FN_CTLDATA& frame, const FN_CTLDATA& chosen) {
     const bool has_items = std::ranges::any_of(FN_ToolSetGroups(record, chosen.hwnd),
                                                [](auto& group) { return !group->items.empty(); });
-    take_look(record, has_items ? chosen : frame);
+    FN_ToolBarSetRenderer(frame.context, (has_items ? chosen : frame).fields().object(Window::menuid),
+                          record);
+}
+
+void show_set(fn_toolbar& record, const FN_CTLDATA& frame, const FN_CTLDATA& chosen) {
+    FN_ToolSetActivate(record, chosen.hwnd, false);
+    take_look(record, frame, chosen);
     FN_ToolBarSize(record, FN_TOOLLAYOUT_PENDING);
     // Before it is shown a frame has yet to place what lies in it.
     if (ws_is_visible(record.frame) && FN_ToolBarBorderSpace(record) != record.told_space)
@@ -120,7 +121,7 @@ void FN_ToolBarAttach(FN_CTLDATA& window) {
         FN_ToolBarSetFlags(*record, FN_TOOLBAR_LABELS);
         FN_ToolBarSetFont(*record);
     }
-    take_look(*record, window);
+    take_look(*record, window, window);
 }
 
 void FN_ToolBarBuild(FN_CTLDATA& window) {
@@ -141,6 +142,12 @@ bool FN_ToolBarLayOut(FN_CTLDATA& window) {
 void FN_WindowToolBarActivate(FN_CTLDATA& window, bool active) {
     if (const FN_TOOLBARREF record = own_record(window))
         FN_ToolBarActivate(*record, active);
+}
+
+void FN_ToolBarApplyColors(FN_CTLDATA& window) {
+    const FN_CTLREF sheet = FN_ActObjFromHwnd(FN_ActiveSheet(window.hwnd));
+    if (const FN_TOOLBARREF record = own_record(window))
+        take_look(*record, window, sheet ? *sheet : window);
 }
 
 void FN_ToolBarFollowSheet(FN_CTLDATA& frame, FN_CTLDATA& chosen) {
