@@ -228,8 +228,10 @@ private:
         constexpr WsRect RESULT_TITLE = {16, 258, 504, 278}, RESULT_FRAME = {16, 280, 504, 344};
         painter.text(kx_message(texts::ole_result_group), RESULT_TITLE, ws_color(COLOR_WINDOWTEXT));
         painter.rounded_box(RESULT_FRAME, WS_NO_COLOR, ws_color(COLOR_LINE));
+        constexpr const char16_t* OBJECTS[] = {u"Ole!", u"ArrangeIcons!"};
+        constexpr const char16_t* LINKS[] = {u"StaticHyperLink!", u"PictureHyperLink!"};
         const bool links = is(Kind::File) && is_checked(LINK);
-        const char16_t* result = shows_icon() ? u"ArrangeIcons!" : links ? u"StaticHyperLink!" : u"Ole!";
+        const char16_t* result = (links ? LINKS : OBJECTS)[shows_icon()];
         ws_draw_surface(painter.dc(), RESULT_IMAGE, KXROI_StockImage(result, RESULT_IMAGE.size()));
         if (const WsSurface icon = shows_icon() ? com_labelled_icon(icon_.label, icon_.image) : WsSurface();
             !icon.empty())
