@@ -22,14 +22,14 @@ struct Guard {
     const void* volatile address = nullptr;
 };
 
-constexpr int FAULTS[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+constexpr int FAULTS[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP}; // the last for traps on ARM
 struct sigaction earlier_actions[NSIG];
 
 void pass_on(int signal, siginfo_t* info, void* context) {
     const struct sigaction& earlier = earlier_actions[signal];
     if (earlier.sa_handler == SIG_DFL || earlier.sa_handler == SIG_IGN) {
         sigaction(signal, &earlier, nullptr);
-        if (info->si_code <= 0) // a real fault comes again by itself
+        if (info->si_code <= 0 || signal == SIGTRAP) // Other real faults come again by themselves.
             raise(signal);
     } else if (earlier.sa_flags & SA_SIGINFO) {
         earlier.sa_sigaction(signal, info, context);

@@ -110,6 +110,7 @@ TEST_F(External, ResultsAndErrors) {
         {"same(long) date", nullptr, "PUSH_CONST_LONG 16", "", 20515},
         {"write_to(long)", nullptr, "PUSH_CONST_LONG 16", "", 20515},
         {"trap()", nullptr, "", "", 20515},
+        {"stop_at_breakpoint()", nullptr, "", "", 20515},
         {"throw_error()", nullptr, "", "", 20515},
     };
     for (const auto& one : cases) {
@@ -130,7 +131,8 @@ TEST_F(External, AFaultOutsideTheGuardStillEndsTheProcess) {
     call("trap()", nullptr, "");
     ASSERT_TRUE(ot_get_dll_module(ctx, library, &status));
     GTEST_FLAG_SET(death_test_style, "fast");
-    EXPECT_DEATH(reinterpret_cast<void (*)()>(ot_get_dll_funcptr_by_name(ctx, library, u"trap"))(), "");
+    for (const char16_t* name : {u"trap", u"stop_at_breakpoint"})
+        EXPECT_DEATH(reinterpret_cast<void (*)()>(ot_get_dll_funcptr_by_name(ctx, library, name))(), "");
 }
 
 TEST_F(External, ModulesAreLoadedOnceAndAnewAfterTheRun) {

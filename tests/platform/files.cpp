@@ -49,7 +49,7 @@ void run_once(std::function<void()>& hook) {
 
 extern "C" int rename(const char* from, const char* to) noexcept {
     run_once(before_rename);
-    return static_cast<int>(syscall(SYS_rename, from, to));
+    return static_cast<int>(syscall(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to));
 }
 
 extern "C" int nanosleep(const timespec* time, timespec* rest) {

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <fcntl.h>
 #include <fstream>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -48,7 +49,7 @@ ssize_t pwrite(int file, const void* bytes, size_t count, off_t offset) {
 FAILING(fsync, (int file), SYS_fsync, file)
 FAILING(fdatasync, (int file), SYS_fdatasync, file)
 FAILING(ftruncate, (int file, off_t size) noexcept, SYS_ftruncate, file, size)
-FAILING(rename, (const char* from, const char* to) noexcept, SYS_rename, from, to)
+FAILING(rename, (const char* from, const char* to) noexcept, SYS_renameat, AT_FDCWD, from, AT_FDCWD, to)
 FAILING(linkat, (int from_folder, const char* from, int to_folder, const char* to, int flags) noexcept,
         SYS_linkat, from_folder, from, to_folder, to, flags)
 }

@@ -7,6 +7,7 @@
 #include <bit>
 #include <charconv>
 #include <cmath>
+#include <limits>
 #include <type_traits>
 
 namespace {
@@ -343,7 +344,7 @@ Number shortest(Real value) {
         return number;
     if (!std::isfinite(value))
         return {};
-    char text[32]; // such as "1.25e-07"
+    char text[std::numeric_limits<Real>::max_digits10 + sizeof ".e-4951"]; // such as "1.25e-07"
     const char* const end =
         std::to_chars(text, std::end(text), std::abs(value), std::chars_format::scientific).ptr;
     std::conditional_t<std::is_same_v<Real, long double>, U128, uint64_t> magnitude = 0;

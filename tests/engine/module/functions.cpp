@@ -106,6 +106,13 @@ EXPORT [[gnu::no_sanitize("address", "undefined")]] int32_t recurse(int32_t dept
 EXPORT void trap() {
     __builtin_trap();
 }
+EXPORT void stop_at_breakpoint() {
+#ifdef __x86_64__
+    asm volatile("int3"); // After it the program would go on.
+#else
+    __builtin_trap();
+#endif
+}
 EXPORT void throw_error() {
     throw std::runtime_error("from the module");
 }
