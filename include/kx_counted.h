@@ -19,9 +19,10 @@ public:
     }
     uint32_t AddRef() override { return ++references_; }
     uint32_t Release() override {
-        if (--references_ == 0)
+        const uint32_t left = --references_;
+        if (left == 0)
             delete this;
-        return 0;
+        return left;
     }
     // Fails at the count 0, when the object is on its way out.
     [[nodiscard]] bool tryAddRef() {

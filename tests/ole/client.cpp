@@ -309,6 +309,8 @@ std::string cell_of(IKX_ResultSet& table, uint32_t row, uint32_t column) {
 
 TEST_F(Client, CarriesEveryTypeThroughARecordSet) {
     const Counted sample(new Sample);
+    EXPECT_EQ(sample->AddRef(), 2u);
+    EXPECT_EQ(sample->Release(), 1u);
     Counted<IDispatch> records;
     ASSERT_GE(KXADO_RecordsetFromResultSet(sample.get(), records.receive()), 0);
     const RootHolder object(KXADO_CreateResultSetFromDISPATCH(ctx, records.get()));
