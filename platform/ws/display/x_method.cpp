@@ -229,6 +229,8 @@ bool XInputMethod::filter(XEvent& event) {
 void XInputMethod::pass(XKeyEvent key, bool types_text) {
     if (key.keycode == 0 && !has_sent(key))
         return; // Another program has sent it. Xlib would look for a composed text, and there is none.
+    if (is_dead())
+        bury(); // What was typed before comes first.
     if (!attends)
         attend();
     if (!has_sent(key))
