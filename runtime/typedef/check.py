@@ -15,6 +15,9 @@ FIRST_TYPE = 16384
 # Compiled libraries call by slot. When a slot that they know moves, they must all be compiled again: only then, or
 # when classes.tsv counts more of them, is there a new digest.
 KNOWN_SLOTS = 'ed3d8d059a4f9274'
+# They also hold the numbers of fields and enumerated values. New ones, which only a class without heirs can get
+# behind its last field, change this digest too.
+KNOWN_NUMBERS = 'df6325c8dc9864ce'
 
 ancestor = {c.name: c.ancestor for c in classes}
 class_id = {c.name: int(c.id) for c in classes}
@@ -36,6 +39,10 @@ def need(holds, *message):
 def unique(items):
     items = list(items)
     return len(items) == len(set(items))
+
+
+def digest_of(lines):
+    return hashlib.sha256('\n'.join(lines).encode()).hexdigest()[:16]
 
 
 def line_of(name):
@@ -148,8 +155,15 @@ def check_known_slots():
         for s in own_slots[c.name][:int(c.known_rows)]:
             served = next(what for what in (s.served_by, s.event, s.name) if what != '-')
             known.append(f'{c.id} {s.number} {served}')
-    digest = hashlib.sha256('\n'.join(known).encode()).hexdigest()[:16]
+    digest = digest_of(known)
     need(digest == KNOWN_SLOTS, 'slots that compiled libraries know have moved; their digest is now', digest)
+
+
+def check_known_numbers():
+    held = [f'{f.owner} {f.number} {f.name}' for f in fields if f.number != '-']
+    digest = digest_of(held + [f'{e.type} {e.number} {e.name}' for e in enums])
+    need(digest == KNOWN_NUMBERS, 'fields or enumerated values are new or have other numbers; their digest is now',
+         digest)
 
 
 check_types()
@@ -157,4 +171,5 @@ for row in classes:
     check_fields(row)
     check_slots(row)
 check_known_slots()
+check_known_numbers()
 sys.exit('\n'.join(faults) or 0)
