@@ -1,6 +1,7 @@
 #include "classes/instances/obrtclass.h"
 
 #include "classes/instances/obobjloc.h"
+#include "classes/instances/obtraits.h"
 #include "classes/types/obtype.h"
 #include "core/context/obmemory.h"
 #include "h/obremote.h"
@@ -28,6 +29,8 @@ OB_RUNTIME_CLASS::OB_RUNTIME_CLASS(COB_THIS* ctx, OB_GROUP* group, uint16_t hand
         is_exception |= ancestor->is_exception;
         is_structure |= ancestor->is_structure;
     }
+    if (is_automatic && !is_structure)
+        ob_has_automatic_classes.store(true, std::memory_order_relaxed);
 }
 
 void OB_RUNTIME_CLASS::setNativeFunctions(COB_THIS* ctx, const OB_VTABLE_CLASS& record,

@@ -25,6 +25,8 @@ bool ob_is_mere_value(const OB_RUNTIME_CLASS* type);
 inline bool ob_has_destructor(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     return !type->is_structure && !ob_class_traits(ctx, type).ignores_destroy;
 }
+// Whether an automatic class that is no structure has been met: only its values can end with a script.
+inline std::atomic<bool> ob_has_automatic_classes = false;
 // Whether the class's instances, and all that they can have in their fields and arrays, are mere values
 // without one. Then nobody can tell whether a copy was made and ended, or a variable that is never used.
 bool ob_can_be_spared(COB_THIS* ctx, OB_RUNTIME_CLASS* type);

@@ -1,5 +1,6 @@
 #include "core/arrays/otarray.h"
 
+#include "classes/instances/obtraits.h"
 #include "core/arrays/obarray.h"
 #include "core/context/objapi.h"
 #include "core/values/otcells.h"
@@ -123,6 +124,8 @@ void ot_free_array(COB_THIS* ctx, OBDATA* node) {
 }
 
 bool ot_has_automatic_instances(const OB_NARRAY* array) {
+    if (!ob_has_automatic_classes.load(std::memory_order_relaxed))
+        return false;
     const uint16_t type = ob_key_type(array->element_type);
     if (type != OB_ANY)
         return ob_is_class_type(type) && ob_subkind(array->flags) & OB_CLASS_AUTOMATIC;

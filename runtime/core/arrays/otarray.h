@@ -31,7 +31,8 @@ OB_NARRAY* ot_array_create_cells(COB_THIS* ctx, OB_CLASS_KEY element_type, uint1
 
 KX_API OB_NARRAY* ot_copy_array(COB_THIS* ctx, OB_NARRAY* array); // null after a run-time error
 KX_API void ot_free_array(COB_THIS* ctx, OBDATA* node);
-// Of a copied array with automatic instances both end with a script, so nobody may spare the copy.
+// Of a copied array with automatic instances both end with a script, so nobody may spare the copy. Structures
+// have none, and don't count unless there are other automatic classes.
 bool ot_has_automatic_instances(const OB_NARRAY* array);
 KX_API uint32_t ot_reset_array(COB_THIS* ctx, OBDATA* node, uint32_t count); // a new empty one in its place
 
