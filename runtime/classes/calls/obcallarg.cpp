@@ -164,16 +164,11 @@ private:
     }
 
     // What the compiler bound to a slot it has checked.
-    bool may_call() {
-        uint32_t relation = OB_UNRESTRICTED;
+    bool may_call() const {
+        const OB_PROTOTYPE& routine = *call_->prototype->prototype;
         if (request_->outside)
-            relation = OB_OUTSIDE;
-        else if (by_name_ && ob_key_type(ctx_->exec_class))
-            relation =
-                ob_get_proto_access_type(ctx_, ob_group_data(ctx_, ob_key_group(ctx_->exec_class)),
-                                         ob_key_type(ctx_->exec_class), request_->group, request_->handle);
-        return ob_is_class_member_accessable(ctx_, call_->prototype->prototype->access(), relation, false,
-                                             false);
+            return ob_is_class_member_accessable(ctx_, routine.access(), OB_OUTSIDE, false, false);
+        return !by_name_ || ob_may_call_by_name(ctx_, request_->group, request_->handle, routine);
     }
 
     // A list of any length can only end the parameters.
@@ -313,6 +308,15 @@ int32_t ob_search_failure(uint32_t search_status) {
     case OB_TIE: return OB_AMBIGUOUS;
     default: return OB_NO_ROUTINE;
     }
+}
+
+bool ob_may_call_by_name(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const OB_PROTOTYPE& routine) {
+    const uint16_t caller = ob_key_type(ctx->exec_class);
+    if (!routine.access() || !caller)
+        return true;
+    const uint32_t relation = ob_get_proto_access_type(ctx, ob_group_data(ctx, ob_key_group(ctx->exec_class)),
+                                                       caller, group, handle);
+    return ob_is_class_member_accessable(ctx, routine.access(), relation, false, false);
 }
 
 void ob_drop_arguments(COB_THIS* ctx, const RT_ARGUMENTS& arguments) {

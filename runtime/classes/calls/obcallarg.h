@@ -53,6 +53,9 @@ void ob_take_call_result(COB_THIS* ctx, OBDATA* result);
 
 int32_t ob_search_failure(uint32_t search_status); // as the result of an invocation
 
+// Whether the running code may call that routine of the class by its name.
+bool ob_may_call_by_name(COB_THIS* ctx, OB_GROUP* group, uint16_t handle, const OB_PROTOTYPE& routine);
+
 // Converts the node to the target's type. Null values and those for ANY stay as they are, and a variable
 // passed by reference must be of the type already. 0 when there is no conversion, with the node as it was.
 // `replaced` tells that the node has new data; the old data is the caller's affair.

@@ -9,7 +9,6 @@
 #include "engine/calls/rtargs.h"
 #include "groups/loading/obgrptab.h"
 
-#include <cstdlib>
 #include <optional>
 #include <span>
 
@@ -125,8 +124,9 @@ uint32_t ob_get_proto_access_type(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, 
         return OB_SAME_CLASS;
     if (caller.group != callee.group) {
         const auto descends = [&](const OB_CLASS_REF& type) {
-            return std::abs(
-                       ob_find_type_ancestor(ctx, callee.group, callee.handle, type.group, type.handle)) == 1;
+            const int32_t relation =
+                ob_find_type_ancestor(ctx, callee.group, callee.handle, type.group, type.handle);
+            return relation == 1 || relation == -1;
         };
         return descends(caller) || descends(primary) ? OB_DESCENDANT : OB_OUTSIDE;
     }

@@ -1,5 +1,6 @@
 #include "engine/calls/rtbyname.h"
 
+#include "classes/calls/obcallarg.h"
 #include "classes/instances/obobjloc.h"
 #include "classes/routines/obproto.h"
 #include "classes/routines/obslots.h"
@@ -133,9 +134,11 @@ void rt_remember_by_name(COB_THIS* ctx, OB_RUNTIME_CLASS* type, OB_OBJECT* insta
     const auto value_of = [ctx](const OBDATA* argument) {
         return rt_argument_cell(ctx, argument);
     };
-    const bool can_stay = rt_routine_in_slot(ctx, type, found.search.vtable_id, &routine) &&
-                          routine.is_script() && !routine.lacks_script() && takes_single_values(routine) &&
-                          routine.prototype().argument_count() == count;
+    const bool can_stay =
+        rt_routine_in_slot(ctx, type, found.search.vtable_id, &routine) && routine.is_script() &&
+        !routine.lacks_script() && takes_single_values(routine) &&
+        routine.prototype().argument_count() == count &&
+        ob_may_call_by_name(ctx, routine.group, routine.type->decl->handle, routine.prototype());
     const bool is_by_name = can_stay && is_only_one(ctx, *type, name, is_event);
     const bool stays = is_by_name || (can_stay && has_declared_types(routine, arguments, value_of));
     rt_remember_call_site(ctx, local->runtimeClass(), stays ? routine : RT_ROUTINE{},
