@@ -15,9 +15,8 @@ FIRST_TYPE = 16384
 # Compiled libraries call by slot. When a slot that they know moves, they must all be compiled again: only then, or
 # when classes.tsv counts more of them, is there a new digest.
 KNOWN_SLOTS = 'ed3d8d059a4f9274'
-# They also hold the numbers of fields and enumerated values. New ones, which only a class without heirs can get
-# behind its last field, change this digest too.
-KNOWN_NUMBERS = 'df6325c8dc9864ce'
+# They also hold fields and enumerated values by their numbers. README.md tells what a new one asks for.
+KNOWN_NUMBERS = '69f3d7edf9c2f53c'
 
 ancestor = {c.name: c.ancestor for c in classes}
 class_id = {c.name: int(c.id) for c in classes}
@@ -160,10 +159,10 @@ def check_known_slots():
 
 
 def check_known_numbers():
-    held = [f'{f.owner} {f.number} {f.name}' for f in fields if f.number != '-']
-    digest = digest_of(held + [f'{e.type} {e.number} {e.name}' for e in enums])
-    need(digest == KNOWN_NUMBERS, 'fields or enumerated values are new or have other numbers; their digest is now',
-         digest)
+    held = [f'{class_id[f.owner]} {f.number} {f.name} {f.type}' for f in fields if f.number != '-']
+    digest = digest_of(held + [f'{e.id} {e.number} {e.name}' for e in enums])
+    need(digest == KNOWN_NUMBERS, 'fields or enumerated values are new or have changed, for which README.md has rules;',
+         'their digest is now', digest)
 
 
 check_types()

@@ -31,6 +31,7 @@ constexpr uint32_t FIRST_VERSION = 0x10000;
 constexpr uint32_t WITH_MAPPING = 0x30001; // of constants
 constexpr uint32_t WIDE_NAMES = 0x30003;   // offsets of 32 bits
 constexpr uint32_t PRESENT_MAPPING = 0x30011;
+constexpr uint32_t WIDE_TIMES = 0x3014E;
 constexpr uint16_t WIDE_TEXT = 0xC3; // of the low half of a version
 
 constexpr uint32_t GLOBALS_GROWTH = 10;
@@ -82,7 +83,7 @@ bool read_header_as(COB_THIS* ctx, OB_STORED_HEADER* out) {
 bool read_header(COB_THIS* ctx, uint32_t version, OB_STORED_HEADER* out) {
     if (version < WIDE_NAMES)
         return read_header_as<HeaderOfNarrowNames>(ctx, out);
-    if (version < OB_GROUP_VERSION)
+    if (version < WIDE_TIMES)
         return read_header_as<HeaderOfNarrowTimes>(ctx, out);
     return read_header_as<OB_STORED_HEADER>(ctx, out);
 }
