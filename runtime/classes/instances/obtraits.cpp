@@ -116,7 +116,7 @@ bool ob_is_mere_value(const OB_RUNTIME_CLASS* type) {
 }
 
 // A class can contain itself by its arrays.
-bool ob_can_be_spared(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
+bool ob_can_spare_copies(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
     const Trial trial(ctx); // A class that no array has needed yet may not be there.
     std::vector<OB_RUNTIME_CLASS*> parts = {type};
     for (size_t i = 0; i < parts.size(); ++i) {

@@ -29,7 +29,7 @@ inline bool ob_has_destructor(COB_THIS* ctx, OB_RUNTIME_CLASS* type) {
 inline std::atomic<bool> ob_has_automatic_classes = false;
 // Whether the class's instances, and all that they can have in their fields and arrays, are mere values
 // without one. Then nobody can tell whether a copy was made and ended, or a variable that is never used.
-bool ob_can_be_spared(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
+bool ob_can_spare_copies(COB_THIS* ctx, OB_RUNTIME_CLASS* type);
 
 // What a session remembers (engine/loop/rtsites.h) of a class whose fields are of others that aren't made
 // yet: it is good until the next one is.

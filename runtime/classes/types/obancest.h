@@ -42,12 +42,13 @@ private:
 
 // --- Ancestry ----------------------------------------------------------------------------------------------
 
-// 1 when B is A or an ancestor of A. `status` may be null.
+// 1 when B is A or an ancestor of A: just that class, no other version of it. `status` may be null.
 KX_API uint32_t ob_is_an_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b,
                                   uint32_t* status);
 // 1 when A is B or an ancestor of B: the other way round.
 KX_API uint32_t ob_is_class_descendant(COB_THIS* ctx, OB_CLASS_KEY a, OB_CLASS_KEY b, uint32_t* status);
-// 1 the same class or A above B, 2 B above A, negative when both are automatic, 0 unrelated.
+// 1 the same class or A above B, 2 B above A, negative when both are automatic, 0 unrelated. Versions of a
+// class count as one (ob_is_same_class).
 int32_t ob_find_type_ancestor(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
 int32_t ob_classes_match(COB_THIS* ctx, OB_GROUP* group_a, uint16_t a, OB_GROUP* group_b, uint16_t b);
 KX_API uint16_t ob_get_ancestor_system_class(COB_THIS* ctx, OB_GROUP** group, uint16_t handle);

@@ -22,7 +22,7 @@ std::optional<Variable> describe_local(COB_THIS* ctx, OB_GROUP* group, const OBD
         ob_names_class(declared.type) && (declared.is_array() || declared.is_object());
     OB_RUNTIME_CLASS* type = holds_instances ? rt_known_class(ctx, group, declared.type) : nullptr;
     if (holds_instances && ob_subkind(declared.flags) & OB_CLASS_AUTOMATIC) {
-        if (!rt_is_quiet_structure(ctx, type) || !ob_can_be_spared(ctx, type))
+        if (!rt_is_quiet_structure(ctx, type) || !ob_can_spare_copies(ctx, type))
             return std::nullopt;
         const bool is_data = !declared.is_array() && ob_class_traits(ctx, type).is_data;
         return Variable{.kind = is_data ? Variable::DataStructure : Variable::Late, .type = type};
@@ -61,7 +61,7 @@ std::optional<Variable> describe_array(COB_THIS* ctx, const RT_CALLEE& callee, u
         return std::nullopt;
     if (ob_is_class_type(type)) {
         described.type = ob_get_runtime_class(ctx, callee.routine.group, type);
-        if (!described.type || (described.type->is_automatic && !ob_can_be_spared(ctx, described.type)))
+        if (!described.type || (described.type->is_automatic && !ob_can_spare_copies(ctx, described.type)))
             return std::nullopt;
     }
     return described;

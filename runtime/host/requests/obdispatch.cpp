@@ -62,7 +62,7 @@ private:
     int32_t execute(OB_REQUEST& request);
     int32_t execute_or_abort(OB_REQUEST& request);
     std::optional<int32_t> pump();
-    bool may_serve_another();
+    bool note_served();
 
     COB_THIS* const ctx_;
     const OB_DISPATCH_MODE mode_;
@@ -156,8 +156,8 @@ int32_t Dispatcher::step(bool pumps) {
     return OB_NOTHING_DISPATCHED;
 }
 
-// Called after each step.
-bool Dispatcher::may_serve_another() {
+// After each step: whether another may follow. A loop that was told to end counts them.
+bool Dispatcher::note_served() {
     if (!exit)
         return true;
     if (last_work_)
@@ -178,7 +178,7 @@ int32_t Dispatcher::executeOneRequest(bool pumps) {
         session->checkPrincipal();
         exit |= session->isClosed();
     }
-    more = (exit || result != OB_NOTHING_DISPATCHED) && queue->hasRequests(mode_) && may_serve_another();
+    more = (exit || result != OB_NOTHING_DISPATCHED) && queue->hasRequests(mode_) && note_served();
     return result;
 }
 
