@@ -113,20 +113,6 @@ void os_thread_set_awaited(uint32_t id, bool awaited) {
     registry().changed.notify_all();
 }
 
-bool os_run_with_stack(size_t bytes, std::function<void()> body) {
-    const auto run = [](void* given) -> void* {
-        (*static_cast<std::function<void()>*>(given))();
-        return nullptr;
-    };
-    pthread_attr_t attributes;
-    pthread_t thread;
-    pthread_attr_init(&attributes);
-    const bool started = pthread_attr_setstacksize(&attributes, bytes) == 0 &&
-                         pthread_create(&thread, &attributes, run, &body) == 0;
-    pthread_attr_destroy(&attributes);
-    return started && pthread_join(thread, nullptr) == 0;
-}
-
 // How far down the first thread's stack can grow, from the name that the program was started by, with which
 // it begins. For that the C library reads the list of all mappings. Null where only that tells: the system
 // keeps no more room than this free for the stack.
@@ -153,9 +139,32 @@ static uintptr_t low_stack_mark() {
     return reinterpret_cast<uintptr_t>(end) + std::min(RESERVE, size / 4);
 }
 
-bool os_stack_is_low() {
+// Whether the calling thread has that much stack, and does not have little when it is used.
+static bool has_stack(size_t bytes) {
     static thread_local const uintptr_t mark = low_stack_mark();
-    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < mark;
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= mark + bytes;
+}
+
+bool os_stack_is_low() {
+    return !has_stack(0);
+}
+
+bool os_run_with_stack(size_t bytes, std::function<void()> body) {
+    if (has_stack(bytes)) {
+        body();
+        return true;
+    }
+    const auto run = [](void* given) -> void* {
+        (*static_cast<std::function<void()>*>(given))();
+        return nullptr;
+    };
+    pthread_attr_t attributes;
+    pthread_t thread;
+    pthread_attr_init(&attributes);
+    const bool started = pthread_attr_setstacksize(&attributes, bytes) == 0 &&
+                         pthread_create(&thread, &attributes, run, &body) == 0;
+    pthread_attr_destroy(&attributes);
+    return started && pthread_join(thread, nullptr) == 0;
 }
 
 void os_at_thread_end(void (*fn)(void* data), void* data) {

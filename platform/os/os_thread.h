@@ -16,7 +16,8 @@ void os_threads_join_all();
 // Unless a thread is awaited, that call doesn't wait for it, not even one that is waiting already.
 void os_thread_set_awaited(uint32_t id, bool awaited);
 
-// Runs the body on a thread with that much stack, and waits for it. False when the system has none to give.
+// Runs the body with that much stack: on the calling thread if that has it, and else on one of its own, for
+// which it waits. False when the system has none to give.
 [[nodiscard]] bool os_run_with_stack(size_t bytes, std::function<void()> body);
 
 // Whether the calling thread has so little stack left that it had better begin no more scripts.
