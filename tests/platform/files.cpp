@@ -19,6 +19,7 @@
 #include <fstream>
 #include <grp.h>
 #include <map>
+#include <poll.h>
 #include <sched.h>
 #include <sys/file.h>
 #include <sys/mount.h>
@@ -74,6 +75,17 @@ int result_of(pid_t child) {
     int status = 0;
     waitpid(child, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+// Waits for a file that the other process makes as a sign, or until that process has ended without it.
+void wait_for(const char* sign, pid_t other) {
+    constexpr int PAUSE = 1; // in milliseconds
+    pollfd process = {
+        .fd = static_cast<int>(syscall(SYS_pidfd_open, other, 0)), .events = POLLIN, .revents = 0};
+    while (!fs::exists(sign) && poll(&process, 1, PAUSE) <= 0) {
+    }
+    close(process.fd);
+    EXPECT_TRUE(fs::exists(sign)) << sign;
 }
 
 OsError error_elsewhere(uint32_t style) {
@@ -378,10 +390,6 @@ TEST_F(Files, ManySaveWhileAStrangerKeepsTheLock) {
 // The first has its turn, but a slow disk. So the second no longer waits for one, and is just putting his
 // file there when the first comes to it.
 TEST_F(Files, ASlowDiskLosesNoSetting) {
-    const auto wait_for = [](const char* sign) {
-        while (!fs::exists(sign))
-            usleep(100);
-    };
     const auto add = [](char text, const std::function<void()>& meanwhile) {
         return os_edit_file("a", [&](std::string& content) {
             content += text;
@@ -393,7 +401,7 @@ TEST_F(Files, ASlowDiskLosesNoSetting) {
     const pid_t first = start([&] {
         const bool is_saved = add('1', [&] {
             write_file("has_turn", "");
-            wait_for("second_saves");
+            wait_for("second_saves", getppid());
             before_pause = [] {
                 write_file("first_waits", "");
             };
@@ -401,10 +409,10 @@ TEST_F(Files, ASlowDiskLosesNoSetting) {
         write_file("first_waits", ""); // or didn't
         return is_saved;
     });
-    wait_for("has_turn");
+    wait_for("has_turn", first);
     before_rename = [&] {
         write_file("second_saves", "");
-        wait_for("first_waits");
+        wait_for("first_waits", first);
     };
     EXPECT_TRUE(add('2', [] {}));
     EXPECT_TRUE(result_of(first));
@@ -577,15 +585,11 @@ TEST_F(Files, ASaveInPlaceIsNotLost) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can act as several users";
     constexpr uid_t USER = 2001;
-    const auto wait_for = [](const char* sign) {
-        while (!fs::exists(sign))
-            usleep(100);
-    };
     write_file("a", "");
     fs::create_directory("signs");
     ASSERT_TRUE(chmod(".", 0755) == 0 && chmod("a", 0666) == 0 && chmod("signs", 0777) == 0);
     const pid_t user = start_as(USER, [&] {
-        wait_for("signs/places");
+        wait_for("signs/places", getppid());
         before_pause = [] {
             write_file("signs/waits", "");
         };
@@ -598,7 +602,7 @@ TEST_F(Files, ASaveInPlaceIsNotLost) {
     });
     before_rename = [&] {
         write_file("signs/places", "");
-        wait_for("signs/waits");
+        wait_for("signs/waits", user);
     };
     EXPECT_EQ(os_save_file("a", "root's"), OsError::None);
     EXPECT_TRUE(result_of(user));
