@@ -95,8 +95,9 @@ public:
     void shut_down(); // what has been sent still arrives
 
     // A TCP peer from whose computer nothing comes for so long counts as gone, however busy he may be
-    // otherwise. By default and with OS_FOREVER that takes hours, so that a link without traffic outlives the
-    // times when a computer has no network. But a client's `send` fails when it has had no room for minutes.
+    // otherwise. With OS_FOREVER that takes hours, so that a link outlives the times when a computer has no
+    // network. By default only a link without traffic does, for the system gives up data that nobody confirms
+    // after a quarter of an hour. A client's `send` fails when it has had no room for minutes.
     void limit_silence(uint32_t ms);
 
     // --- Asking ---

@@ -7,7 +7,7 @@ struct ShrDestination {
     std::u16string document;
     std::u16string printer;
     WsSize paper;
-    std::string media; // The name by which CUPS is asked for the paper. There is none for the printer's own.
+    std::string media; // The paper's name for CUPS. Without one the printer takes its own.
     int32_t copies;
 
     bool is_file() const; // The printer is "PDF".
