@@ -256,6 +256,23 @@ TEST_F(Display, KeysAreKnownWithoutTheServersKeyboardExtension) {
     desktop.press("a ctrl+s BackSpace Tab exclam End");
     EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 17 ''; key 83 '' ctrl; key 8 ''; key 9 ''; "
                                             "key 16 ''; key 49 '!' shift; key 35 ''; ");
+    desktop.shell("setxkbmap -layout de,us; xdotool key ISO_Level3_Shift+24 keydown s");
+    EXPECT_EQ(events.until("key 83 's'", "key"), "key 81 '@'; ");
+    EXPECT_EQ(events.until("key 83 's'"), ""); // It is held, and not pressed again.
+    desktop.shell("xdotool keyup s");
+    desktop.shell("setxkbmap -layout es; xdotool key ISO_Level3_Shift+34");
+    events.until("key '['"); // That key has an accent without AltGr.
+}
+
+TEST_F(Display, AManagerIsAskedForNothingOverAnUntrustedConnection) {
+    desktop.start_manager();
+    const std::string file = desktop.shell("xauth -f u generate $DISPLAY . untrusted; printf %s $PWD/u");
+    setenv("XAUTHORITY", file.c_str(), true);
+    display.reset();
+    display = ws_graphics()->open_desktop(events);
+    unsetenv("XAUTHORITY");
+    EXPECT_FALSE(display->can_minimize());
+    EXPECT_FALSE(display->begin_drag(FIRST, HTCAPTION, {150, 110}));
 }
 
 TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {

@@ -2,6 +2,7 @@
 
 #include "os/os_locale.h"
 
+#include <X11/XKBlib.h>
 #include <X11/Xresource.h>
 #include <X11/extensions/Xrandr.h>
 #include <algorithm>
@@ -94,6 +95,7 @@ std::unique_ptr<XConnection> XConnection::open() {
 XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
     : display(opened), root(DefaultRootWindow(opened)), visual(true_color),
       colors(XCreateColormap(opened, root, true_color.visual, AllocNone)),
+      has_keyboard_extension(XkbQueryExtension(opened, nullptr, nullptr, nullptr, nullptr, nullptr)),
       monitors_changed(watch_monitors(opened)) {
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](Display*) { return 0; });
@@ -101,6 +103,11 @@ XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
         display, [](Display*, void* self) { static_cast<XConnection*>(self)->lose(); }, this);
     empty_answer = message(root, "_XIM_PROTOCOL", {});
     empty_answer.xany.display = display;
+    XSelectInput(display, root, StructureNotifyMask);
+    XEvent echo = message(root, "KX_ECHO", {});
+    XSendEvent(display, root, False, StructureNotifyMask, &echo);
+    XSync(display, False);
+    reaches_desktop = XCheckTypedWindowEvent(display, root, ClientMessage, &echo);
 }
 
 // Xlib looks again for the answer that it awaits only when others have taken the events.
@@ -163,7 +170,7 @@ std::string XConnection::resource(const char* name, const char* class_name) {
 
 bool XConnection::has_manager() {
     XWindowAttributes attributes;
-    return XGetWindowAttributes(display, root, &attributes) &&
+    return reaches_desktop && XGetWindowAttributes(display, root, &attributes) &&
            attributes.all_event_masks & SubstructureRedirectMask; // Nobody else asks for these.
 }
 

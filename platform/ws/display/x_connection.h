@@ -27,6 +27,10 @@ public:
     const XVisualInfo visual;
     const Colormap colors; // of all windows, since an old screen shows those of one map at a time
 
+    // Without it, as on an untrusted connection, Xlib knows two groups of two levels, and a key that is held
+    // is released before each repetition.
+    const bool has_keyboard_extension;
+
     bool lost = false;               // Xlib's calls then do nothing.
     Time input_time = CurrentTime;   // of the user's last key or button
     bool user_is_elsewhere = false;  // He has turned from a window of ours to another program.
@@ -68,7 +72,7 @@ public:
     // A setting of the user's, as it is now; empty when there is none.
     std::string resource(const char* name, const char* class_name);
 
-    bool has_manager();
+    bool has_manager(); // one that hears us
 
     // A window manager is asked for a thing by a message of that name, if it has said that it knows it.
     bool manager_offers(const char* request);
@@ -81,6 +85,7 @@ private:
     XEvent message(Window about, const char* type, std::initializer_list<unsigned long> items);
 
     std::map<std::string_view, Atom> atoms;
+    bool reaches_desktop = false; // The server drops the messages of an untrusted connection.
 };
 
 WsModifiers modifiers_of(unsigned state);

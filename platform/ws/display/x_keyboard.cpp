@@ -6,6 +6,7 @@
 #include <X11/keysym.h>
 
 #include <charconv>
+#include <poll.h>
 
 namespace {
 
@@ -114,24 +115,36 @@ XKeyPlaces read_places(Display* display) {
 
 // A key is named by its plain symbol; but the keypad follows Num Lock, some layouts have their digits on the
 // shifted level, and one without Latin letters borrows those of the user's other layouts.
-uint32_t key_of(XKeyEvent event) {
+uint32_t key_of(XKeyEvent event, bool has_extension) {
     KeySym typed = NoSymbol;
     XLookupString(&event, nullptr, 0, &typed, nullptr);
     if (IsKeypadKey(typed))
         return key_of_symbol(typed);
-    const int layout = XkbGroupForCoreState(event.state);
-    // A display without the keyboard extension, as an untrusted connection sees it, has two groups of two
-    // levels.
+    const int groups = has_extension ? XkbNumKbdGroups : 2;
+    const int layout = has_extension ? XkbGroupForCoreState(event.state) : bool(event.state & Mod5Mask);
     const auto symbol = [&](int group, int level) {
-        const KeySym found = XkbKeycodeToKeysym(event.display, event.keycode, group, level);
-        return found == NoSymbol && group < 2 ? XLookupKeysym(&event, 2 * group + level) : found;
+        return has_extension ? XkbKeycodeToKeysym(event.display, event.keycode, group, level)
+                             : XLookupKeysym(&event, 2 * group + level);
     };
     if (const KeySym shifted = symbol(layout, 1); shifted >= XK_0 && shifted <= XK_9)
         return key_of_symbol(shifted);
     uint32_t key = key_of_symbol(symbol(layout, 0));
-    for (int group = 0; group < XkbNumKbdGroups && key == NO_KEY; group++)
+    for (int group = 0; group < groups && key == NO_KEY; group++)
         key = key_of_symbol(symbol(group, 0));
     return key;
+}
+
+// The server sends the press right after the release, but it may come a little later.
+bool is_repetition(const XKeyEvent& release) {
+    constexpr int LONGEST_GAP_MS = 50;
+    pollfd source = {ConnectionNumber(release.display), POLLIN, 0};
+    if (XEventsQueued(release.display, QueuedAfterReading) == 0)
+        poll(&source, 1, LONGEST_GAP_MS);
+    if (XEventsQueued(release.display, QueuedAfterReading) == 0)
+        return false;
+    XEvent next;
+    XPeekEvent(release.display, &next);
+    return next.type == KeyPress && next.xkey.keycode == release.keycode && next.xkey.time == release.time;
 }
 
 // A window manager that uses a button or the wheel with Alt may take it without a sign to the window. But the
@@ -174,7 +187,7 @@ XKeyboard::XKeyboard(XConnection& connection, WsDisplayEvents& events)
 
 // What no layout tells is told by the key's place.
 uint32_t XKeyboard::key_of_event(const XKeyEvent& event) {
-    const uint32_t key = key_of(event);
+    const uint32_t key = key_of(event, x.has_keyboard_extension);
     if (key != NO_KEY || event.keycode >= XKeyPlaces().size())
         return key;
     if (!places)
@@ -193,6 +206,8 @@ bool XKeyboard::handle_event(XEvent& event) {
     }
     if (event.type != KeyPress && event.type != KeyRelease)
         return method.filter(event);
+    if (event.type == KeyRelease && !x.has_keyboard_extension && is_repetition(event.xkey))
+        return true;
     if (event.xkey.time != CurrentTime)
         x.input_time = event.xkey.time;
     // With Alt a letter chooses from a menu, which ends what is being composed.

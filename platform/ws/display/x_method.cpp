@@ -2,6 +2,7 @@
 
 #include "ws/graphics/graphics_unicode.h"
 
+#include <X11/XKBlib.h>
 #include <X11/keysym.h>
 
 #include <poll.h>
@@ -162,6 +163,7 @@ void XInputMethod::attend() {
 
 void XInputMethod::leave() {
     catch_up();
+    has_alt_gr = false; // The other program hears of its release.
     if (std::exchange(attends, false))
         ask([&] { XUnsetICFocus(program.context); });
 }
@@ -233,6 +235,8 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
         bury(); // What was typed before comes first.
     if (!attends)
         attend();
+    if (XLookupKeysym(&key, 0) == XK_ISO_Level3_Shift)
+        has_alt_gr = key.type == KeyPress;
     if (!has_sent(key))
         key.window = types_text && program.context && !owes_sign && !is_dead() ? program.window : own.window;
     if (key.window == own.window) {
@@ -242,7 +246,9 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
         tell_caret(); // A text may begin there, and is shown at once.
     }
     XEvent event = {.xkey = key};
-    if (!XFilterEvent(&event, None)) {
+    // Xlib's own method would take a brace for the accent that some keys have without AltGr.
+    const bool is_third = key.window == own.window && third_symbol(key) != NoSymbol;
+    if (is_third || !XFilterEvent(&event, None)) {
         let_out(event.xkey, text_of(event.xkey));
         return;
     }
@@ -273,6 +279,14 @@ void XInputMethod::let_out(XKeyEvent& event, std::u16string text) {
     typed.push_back({event, std::move(text)});
 }
 
+// What AltGr makes of a key where Xlib doesn't know it. The server tells it beside the two groups.
+KeySym XInputMethod::third_symbol(XKeyEvent event) const {
+    constexpr int THIRD_LEVEL = 4;
+    return has_alt_gr && !x.has_keyboard_extension && event.state & Mod5Mask
+               ? XLookupKeysym(&event, THIRD_LEVEL + bool(event.state & ShiftMask))
+               : NoSymbol;
+}
+
 // One event can bring a whole word.
 std::u16string XInputMethod::text_of(XKeyEvent& event) {
     constexpr size_t USUAL_ROOM = 64;
@@ -281,7 +295,10 @@ std::u16string XInputMethod::text_of(XKeyEvent& event) {
     const XIC context = event.window == own.window ? own.context : program.context;
     std::string bytes(USUAL_ROOM, '\0');
     Status status = XLookupNone;
+    KeySym third = third_symbol(event);
     const auto look_up = [&] {
+        if (third != NoSymbol)
+            return XkbTranslateKeySym(x.display, &third, 0, bytes.data(), bytes.size(), nullptr);
         return context ? Xutf8LookupString(context, &event, bytes.data(), bytes.size(), nullptr, &status)
                        : XLookupString(&event, bytes.data(), bytes.size(), nullptr, nullptr);
     };

@@ -64,6 +64,7 @@ private:
     void gather();
     void let_out(XKeyEvent& event, std::u16string text);
     std::u16string text_of(XKeyEvent& event);
+    KeySym third_symbol(XKeyEvent event) const;
 
     XConnection& x;
     Method own;
@@ -74,7 +75,8 @@ private:
     static thread_local XInputMethod* reader;
     bool owes_sign = false; // It hangs, if this lasts. The keys go past it then.
     bool attends = false;
-    bool is_behind = false; // It may have keys to answer.
+    bool has_alt_gr = false; // It is held.
+    bool is_behind = false;  // It may have keys to answer.
 
     std::vector<XKeyEvent> unanswered; // what the program may still have got when it died
     std::vector<Typed> typed;
