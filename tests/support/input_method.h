@@ -30,6 +30,7 @@ public:
         XSetSelectionOwner(display, name, window, CurrentTime);
         XChangeProperty(display, DefaultRootWindow(display), atom("XIM_SERVERS"), XA_ATOM, 32,
                         PropModeReplace, reinterpret_cast<const unsigned char*>(&name), 1);
+        XAutoRepeatOff(display); // A busy test holds keys for long.
         XSync(display, False);
         thread = std::thread([this] { serve(); });
     }
@@ -43,7 +44,14 @@ public:
     void hang() { is_hanging = true; }
     void hang_at_next_key() { last_message = FORWARD_EVENT; }
     void hang_when_asked() { last_message = SET_CONTEXT_VALUES; } // and so after a sign of life
+    void hang_at_next_context() { last_message = CREATE_CONTEXT; }
+    void go_on() {
+        last_message = 0;
+        is_hanging = false;
+    }
+    void hang_at_question(int number) { last_question = number; } // about itself
     bool hangs() const { return is_hanging; }
+    bool has_sent_back(int keys) const { return keys_sent_back >= keys; }
     bool composes(size_t letters) const { return length == letters; }
 
 private:
@@ -128,6 +136,8 @@ private:
     }
 
     void tell_about_self(const XSelectionRequestEvent& request) {
+        if (--last_question == 0)
+            return hang();
         const std::string text = request.target == atom("LOCALES") ? "@locale=C,en" : "@transport=X/";
         set_text(request.requestor, request.property, request.target, text);
         answer(request);
@@ -216,6 +226,7 @@ private:
         awaits_acknowledgement = true;
         write(FORWARD_EVENT,
               Bytes().add16(METHOD).add16(context).add16(WANTS_ACKNOWLEDGEMENT).add16(0).add(key));
+        keys_sent_back++;
     }
 
     // A long message lies in a property of the application's window.
@@ -242,5 +253,7 @@ private:
     std::atomic<bool> is_over = false;
     std::atomic<bool> is_hanging = false;
     std::atomic<int> last_message = 0;
+    std::atomic<int> last_question = 0;
+    std::atomic<int> keys_sent_back = 0;
     std::thread thread;
 };

@@ -606,9 +606,53 @@ TEST_F(Composing, AKeyIsTypedAlthoughTheProgramEndsWithoutAnAnswer) {
     method->hang_at_next_key();
     desktop.press("1");
     EXPECT_TRUE(eventually([&] { return method->hangs(); }));
+    desktop.click({150, 160});
     method.reset();
-    desktop.press("2");
-    EXPECT_EQ(events.until("key 50 '2'", "key"), "key 49 '1'; ");
+    EXPECT_EQ(events.until("button 0 down 1 150,160", "key"), "key 49 '1'; ");
+}
+
+// One key is on its way back, and others are with the program.
+TEST_F(Composing, EachKeyIsTypedOnceWhenAnotherProgramTakesOver) {
+    events.at_next_key([&] {
+        desktop.shell("xdotool keydown 1 keydown 2 keydown 3 keyup 1 keyup 2 keyup 3 keyup 0");
+        events.at_next_key([&] {
+            EXPECT_TRUE(eventually([&] { return method->has_sent_back(3); }));
+            method.reset();
+            method.emplace();
+        });
+    });
+    desktop.shell("xdotool keydown 0");
+    EXPECT_EQ(events.until("up 48", "key"), "key 48 '0'; key 49 '1'; key 50 '2'; key 51 '3'; ");
+    desktop.press("a");
+    EXPECT_TRUE(eventually([&] { return method->composes(1); }));
+}
+
+TEST_F(Composing, NobodyWaitsForAProgramThatEndsWhileItIsMet) {
+    constexpr int QUESTIONS = 8;
+    open(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"}, BLUE);
+    for (int last = 1; last <= QUESTIONS; last++) {
+        method.reset();
+        desktop.press("1");
+        events.until("key 49 '1'");
+        method.emplace().hang_at_question(last);
+        desktop.with_window(last % 2 ? "second" : "first", "windowfocus");
+        EXPECT_TRUE(eventually([&] { return method->hangs(); })) << last;
+    }
+    desktop.end_server();
+    events.until("lost");
+}
+
+TEST_F(Composing, AProgramThatWasTooSlowIsMetAgain) {
+    method.reset();
+    method.emplace().hang_at_next_context();
+    desktop.press("1");
+    events.until("key 49 '1'");
+    EXPECT_TRUE(method->hangs());
+    method->go_on();
+    EXPECT_TRUE(eventually([&] {
+        desktop.press("a");
+        return !method->composes(0);
+    }));
 }
 
 TEST_F(Composing, NobodyWaitsForAProgramOrAServerThatEndsWhenAsked) {

@@ -101,7 +101,7 @@ XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
     XSetIOErrorHandler([](Display*) { return 0; });
     XSetIOErrorExitHandler(
         display, [](Display*, void* self) { static_cast<XConnection*>(self)->lose(); }, this);
-    empty_answer = message(root, "_XIM_PROTOCOL", {});
+    empty_answer = message(None, "_XIM_PROTOCOL", {});
     empty_answer.xany.display = display;
     XSelectInput(display, root, StructureNotifyMask);
     XEvent echo = message(root, "KX_ECHO", {});

@@ -51,13 +51,11 @@ XInputMethod::XInputMethod(XConnection& connection)
     : x(connection), own{create_hidden_window(x)}, program{create_hidden_window(x)},
       program_name(chosen_program(x.display)) {}
 
-// At each step of a farewell Xlib would wait for the program. So it gets none, as when a client has died.
 XInputMethod::~XInputMethod() {
     if (own.method)
         XCloseIM(own.method);
     unanswered.clear();
-    death.xdestroywindow = {DestroyNotify, 0, False, x.display, owner, owner};
-    bury();
+    part();
     reader = nullptr;
 }
 
@@ -79,16 +77,56 @@ void XInputMethod::watch() {
     });
 }
 
+// While Xlib connects to the program, it waits for other answers, too. So behind each of its requests the
+// program gives a sign of life, before which it has answered the request. If none comes, Xlib gets all that
+// it may wait for. They aren't refusals, since after one Xlib frees a text twice.
+int XInputMethod::check_connecting(Display* display) {
+    XSetAfterFunction(display, nullptr);
+    const bool waits_for_server = LastKnownRequestProcessed(display) + 1 == NextRequest(display);
+    if (waits_for_server || reader->answers()) {
+        XSetAfterFunction(display, check_connecting);
+        return 0;
+    }
+    XConnection& x = reader->x;
+    const Window gone = create_hidden_window(x);
+    XDestroyWindow(display, gone);
+    const Window asking = gone - 1; // Xlib has made it last.
+    x.set_bytes(asking, x.atom("LOCALES"), x.atom("LOCALES"), "@locale=");
+    x.set_bytes(asking, x.atom("TRANSPORT"), x.atom("TRANSPORT"), "@transport=X/");
+    XEvent answer = x.empty_answer;
+    XPutBackEvent(display, &answer);
+    answer.xclient.message_type = x.atom("_XIM_XCONNECT");
+    answer.xclient.data.l[0] = gone;
+    XPutBackEvent(display, &answer);
+    answer.xselection = {SelectionNotify, 0, False, display, asking, None, None, XA_STRING, CurrentTime};
+    XPutBackEvent(display, &answer);
+    return 0;
+}
+
+// The next program would get them.
+void XInputMethod::drop_empty_answers() {
+    for (XEvent answer; XCheckTypedWindowEvent(x.display, None, ClientMessage, &answer);)
+        continue;
+}
+
 // Xlib frees the method.
 void XInputMethod::bury() {
-    if (XEvent event = std::exchange(death, {}); event.type == DestroyNotify)
+    if (XEvent event = std::exchange(death, {}); event.type == DestroyNotify) {
         XFilterEvent(&event, None);
+        drop_empty_answers();
+    }
     if (program.method)
         return;
     for (XKeyEvent& key : std::exchange(unanswered, {})) {
         key.window = own.window;
         pass(key, false);
     }
+}
+
+// At each step of a farewell Xlib would wait for the program. So it gets none, as when a client has died.
+void XInputMethod::part() {
+    death.xdestroywindow = {DestroyNotify, 0, False, x.display, owner, owner};
+    bury();
 }
 
 // Xlib waits for ever for a program that hangs. So the program is asked for nothing before it has given a
@@ -154,8 +192,14 @@ void XInputMethod::attend() {
     if (owes_sign)
         ask_for_sign(); // The one that was asked may have ended, and another have been started.
     if (!program.method && answers()) {
+        attends = false; // It hasn't heard of the focus.
         watch();
+        XSetAfterFunction(x.display, check_connecting);
         open(program, "");
+        XSetAfterFunction(x.display, nullptr);
+        drop_empty_answers();
+        if (!program.context)
+            part(); // It was too slow, and is met anew when its sign comes.
     }
     if (!std::exchange(attends, true))
         ask([&] { XSetICFocus(program.context); });
@@ -172,10 +216,10 @@ void XInputMethod::leave() {
 
 template <class Question>
 void XInputMethod::ask(Question question) {
-    if (!program.context || !answers())
-        return;
-    question();
-    gather();
+    if (program.context && answers()) {
+        question();
+        gather();
+    }
     bury();
 }
 
@@ -212,6 +256,7 @@ void XInputMethod::tell_caret() {
 void XInputMethod::catch_up() {
     while (std::exchange(is_behind, false))
         tell_caret();
+    unanswered.clear(); // If it hangs. What comes next may belong to another place.
 }
 
 // --- Keys --------------------------------------------------------------------------------------------------
@@ -219,7 +264,7 @@ void XInputMethod::catch_up() {
 bool XInputMethod::filter(XEvent& event) {
     if (XFilterEvent(&event, None))
         return true;
-    if (event.type == ClientMessage && event.xclient.message_type == x.empty_answer.xclient.message_type)
+    if (is_dead())
         bury();
     if (event.type != SelectionNotify || event.xany.window != program.window)
         return false;
@@ -229,23 +274,24 @@ bool XInputMethod::filter(XEvent& event) {
 }
 
 void XInputMethod::pass(XKeyEvent key, bool types_text) {
-    if (key.keycode == 0 && !has_sent(key))
-        return; // Another program has sent it. Xlib would look for a composed text, and there is none.
-    if (is_dead())
-        bury(); // What was typed before comes first.
-    if (!attends)
-        attend();
-    if (XLookupKeysym(&key, 0) == XK_ISO_Level3_Shift)
-        has_alt_gr = key.type == KeyPress;
-    if (!has_sent(key))
-        key.window = types_text && program.context && !owes_sign && !is_dead() ? program.window : own.window;
-    if (key.window == own.window) {
-        catch_up();         // These keys were typed before.
-        unanswered.clear(); // The program hangs, and later they would be in the wrong place.
-    } else if (!is_behind && caret_deadline != X_NEVER) {
-        tell_caret(); // A text may begin there, and is shown at once.
+    if (!has_sent(key)) {
+        if (key.keycode == 0)
+            return; // Another program has sent it. Xlib would look for a composed text, and there is none.
+        if (is_dead())
+            bury(); // What was typed before comes first.
+        if (!attends)
+            attend();
+        if (XLookupKeysym(&key, 0) == XK_ISO_Level3_Shift)
+            has_alt_gr = key.type == KeyPress;
+        const bool is_for_program = types_text && !owes_sign;
+        if (is_for_program && !is_behind && caret_deadline != X_NEVER)
+            tell_caret(); // A text may begin there, and is shown at once.
+        key.window = is_for_program && program.context ? program.window : own.window;
+        if (key.window == own.window)
+            catch_up(); // These keys were typed before.
     }
     XEvent event = {.xkey = key};
+    const XClock::time_point now = XClock::now(); // The program may compose it before Xlib returns.
     // Xlib's own method would take a brace for the accent that some keys have without AltGr.
     const bool is_third = key.window == own.window && third_symbol(key) != NoSymbol;
     if (is_third || !XFilterEvent(&event, None)) {
@@ -253,7 +299,7 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
         return;
     }
     if (types(key))
-        kept_since = std::min(kept_since, XClock::now());
+        kept_since = std::min(kept_since, now);
     if (key.window == program.window) {
         unanswered.push_back(key);
         is_behind = true;

@@ -53,7 +53,10 @@ private:
 
     void watch();
     bool is_dead() const { return death.type == DestroyNotify; }
+    static int check_connecting(Display* display);
+    void drop_empty_answers();
     void bury();
+    void part();
     bool answers();
     void ask_for_sign();
     bool take_sign(const XSelectionEvent& sign);
