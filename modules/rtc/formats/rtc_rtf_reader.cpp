@@ -233,6 +233,7 @@ private:
         } else if (target == Target::Field) {
             instruction_.clear();
             field_data_.clear();
+            field_style_.reset();
         } else if (target == Target::ShapeProperty) {
             shape_property_.clear();
         } else if (target == Target::Shape) {
@@ -285,6 +286,8 @@ private:
             break;
         case Target::Instruction: instruction_ += units; break;
         case Target::FieldData:
+            if (!field_style_)
+                field_style_ = style_of_text();
             field_data_ += units.starts_with(LINE_BREAK) ? PARAGRAPH_END : std::u16string_view(units);
             break;
         case Target::ShapeProperty: shape_property_ += units; break;
@@ -321,14 +324,15 @@ private:
         face += units.substr(0, std::min(units.find(u';'), LONGEST - face.size()));
     }
 
-    void add_inset(Inset inset) {
+    void add_inset(Inset inset, const Style& style) {
         if ((group_.target == Target::Text || group_.target == Target::Shape) && !group_.is_hidden)
-            passage().back().append(Run(std::move(inset), group_.style));
+            passage().back().append(Run(std::move(inset), style));
     }
 
+    // Some writers give a look only to the text that the field shows.
     void finish_field() {
         if (auto inset = inset_of(std::exchange(instruction_, {}), std::exchange(field_data_, {})))
-            add_inset(std::move(*inset));
+            add_inset(std::move(*inset), std::exchange(field_style_, {}).value_or(style_of_text()));
     }
 
     // One of a kind that can't be shown is left out.
@@ -351,7 +355,7 @@ private:
             shown = hidden_ == WsRect{} ? uncropped_size(shape, pending.cropped, size)
                                         : uncropped_size(shape, hidden_);
         picture->fit({std::max(shown.width, 1), std::max(shown.height, 1)});
-        add_inset(std::move(*picture));
+        add_inset(std::move(*picture), group_.style);
     }
 
     // It holds for the paragraph that no text has begun yet.
@@ -399,7 +403,7 @@ private:
             part_text_box();
             group_.target = Target::Text;
         } else if (name == "chpgn") {
-            add_inset(PageNumber());
+            add_inset(PageNumber(), style_of_text());
         } else if (name == "sect") { // It begins a page unless one of the next words says otherwise.
             text(std::u16string(PARAGRAPH_END));
             set_page_break(true);
@@ -535,6 +539,7 @@ private:
 
     std::u16string instruction_;
     std::u16string field_data_;
+    std::optional<Style> field_style_;
     std::u16string shape_property_; // the name of the one that is being read
     WsRect hidden_ = {};            // of the shape's picture, as uncropped_size takes it
     PendingPicture picture_;
