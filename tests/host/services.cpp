@@ -212,10 +212,17 @@ TEST_F(Services, UnpackWhatAServerHasPacked) {
     for (size_t index = 0; index < std::size(PACKED_TEXTS); ++index)
         calls.push_back("GetURL(" + server.url(("/packed" + std::to_string(index)).c_str()) + ", got)");
     calls.push_back("PostURL(" + server.url("/packed0") + ", Blob('rates'), '', got)");
+    calls.push_back("GetURL(" + server.url("/packed0/x7gz") + ", got)"); // It only looks like such a file.
+    for (const char* file : {"/packed0/rates.csv.gz?day=1", "/packed0/RATES.TGZ"})
+        calls.push_back("GetURL(" + server.url(file) + ", got)");
     compile_calls(calls);
     for (size_t index = 0; index < std::size(PACKED_TEXTS); ++index)
         EXPECT_EQ(outcome(index), PACKED_TEXTS[index].outcome) << index;
-    EXPECT_EQ(outcome(std::size(PACKED_TEXTS)), PACKED_TEXTS[0].outcome);
+    size_t index = std::size(PACKED_TEXTS);
+    for (const size_t end = index + 2; index < end; ++index)
+        EXPECT_EQ(outcome(index), PACKED_TEXTS[0].outcome) << index;
+    for (; index < calls.size(); ++index)
+        EXPECT_TRUE(outcome(index).starts_with("1: 31 139 8")) << index;
 }
 
 TEST_F(Services, StayLoggedInAtAServer) {

@@ -72,6 +72,7 @@ public:
 
     bool set_port(uint16_t port) { return set(CURLUPART_PORT, std::to_string(port).c_str()); }
     std::string scheme() const { return get(CURLUPART_SCHEME); } // in lower case
+    std::string path() const { return get(CURLUPART_PATH); }
     std::string text() const { return get(CURLUPART_URL); }
 
 private:
@@ -236,6 +237,7 @@ private:
     }
 
     // Some servers name the packing also of what is itself a packed file, as an archive is. That stays so.
+    // Not all of them tell its type: to some, "rates.csv.gz" is a text.
     std::string packings() const {
         const std::string type = header("Content-Type");
         for (const std::string_view packed :
@@ -243,7 +245,13 @@ private:
             if (strncasecmp(type.c_str(), packed.data(), packed.size()) == 0)
                 return "";
         }
-        return header("Content-Encoding");
+        const char* address = "";
+        client()->curl_easy_getinfo(handle_.get(), CURLINFO_EFFECTIVE_URL, &address);
+        Url url;
+        std::string ending = url.parse(address) ? url.path() : "";
+        ending.erase(0, std::min(ending.rfind('.'), ending.size()));
+        const bool is_packed = !strcasecmp(ending.c_str(), ".gz") || !strcasecmp(ending.c_str(), ".tgz");
+        return is_packed ? "" : header("Content-Encoding");
     }
 
     // Taking less than is offered ends the exchange.
