@@ -58,14 +58,16 @@ bool holds(Object& object, const Expression& condition, int32_t row, RbBuffer bu
     return value && is_true(*value);
 }
 
-// Whether the value in a row depends on which others there are, as that of a total or a row's number does.
+// Whether the value in a row depends on which others there are, as that of a total or a row's number does,
+// and a formula outside the rows, which takes the fields of a group's first row.
 bool counts_rows(const Definition& definition, const Expression& expression) {
     bool counts = false;
     if (!expression)
         return false;
     walk(*expression.tree, [&](const Node& node) {
+        const Item* item = node.kind == Node::Item ? &definition.item(node.number) : nullptr;
         counts = counts || node.kind >= Node::RowNumber ||
-                 (node.kind == Node::Item && counts_rows(definition, definition.item(node.number).value));
+                 (item && (item->band.kind != Band::Row || counts_rows(definition, item->value)));
     });
     return counts;
 }
@@ -79,15 +81,14 @@ Division division_of(const Rows& rows) {
     return {rows.slots(RbBuffer::Current), rows.slots(RbBuffer::Filtered)};
 }
 
-// Nothing happens after a function has added or removed rows.
-void put_back(Rows& rows, Division before) {
+// False after a function has added or removed rows.
+bool has_all(const Rows& rows, const Division& before) {
     const auto all = [](Division division) {
         division.kept.insert(division.kept.end(), division.hidden.begin(), division.hidden.end());
         std::ranges::sort(division.kept);
         return division.kept;
     };
-    if (all(before) == all(division_of(rows)))
-        rows.arrange(std::move(before.kept), std::move(before.hidden));
+    return all(before) == all(division_of(rows));
 }
 
 // Asks the filter about each row. Nothing comes of it after a function has changed the rows, or has failed.
@@ -168,20 +169,19 @@ bool apply_sort(Object& object) {
 // afterwards.
 static bool filter_rows(Object& object, bool has_new_rows, std::vector<Hold> typists) {
     const DefinitionPtr definition = object.kept_definition();
-    const Cell cursor = object.cursor();
-    const RowMark current = object.rows().mark(cursor.row);
     // Otherwise the rows would depend on those that the filter left the last time.
     const bool starts_anew = (has_new_rows || object.rows().count(RbBuffer::Filtered)) &&
                              counts_rows(*definition, definition->keep);
-    const Division before = starts_anew ? division_of(object.rows()) : Division();
+    Division before = starts_anew ? division_of(object.rows()) : Division();
     const uint32_t epoch = object.rows().epoch(); // Other rows can have the same slots.
     std::optional<Division> division;
     if (!starts_anew || show_all(object))
         division = divide(object);
     const auto typist = std::ranges::find_if(
         typists, [&](const Hold& each) { return division && is_typing_in(*each, division->hidden); });
-    if (starts_anew && (!division || typist != typists.end()) && object.rows().epoch() == epoch)
-        put_back(object.rows(), before);
+    // The events, and the places of those whose rows go, are those of the rows that were shown.
+    if (starts_anew && object.rows().epoch() == epoch && (division || has_all(object.rows(), before)))
+        object.rows().arrange(std::move(before.kept), std::move(before.hidden));
     if (!division)
         return false;
     if (typist != typists.end()) {
@@ -194,8 +194,6 @@ static bool filter_rows(Object& object, bool has_new_rows, std::vector<Hold> typ
     if (some_came_back) // The order, which leaves equal rows as they stand, follows.
         std::ranges::stable_sort(kept, {}, [&](Slot slot) { return rows.id(slot); });
     rows.arrange(std::move(kept), std::move(hidden));
-    if (starts_anew && !rows.find(current)) // The place stays, and not that among all rows.
-        object.put_cursor({std::min(std::max(cursor.row, 1), rows.count()), cursor.column});
     return !some_came_back || apply_sort(object);
 }
 
