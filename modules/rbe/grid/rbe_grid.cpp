@@ -222,6 +222,9 @@ std::optional<intptr_t> Grid::own_message(const WsMessage& message) {
         return 0;
     case WM_CANCELMODE:
     case WM_MOVE:
+    case WM_HSCROLL:
+    case WM_VSCROLL:
+    case WM_MOUSEWHEEL:
     case WM_NCLBUTTONDOWN: close_list(); return std::nullopt;
 
     case FN_RBM_SCROLL_HOME:
@@ -361,10 +364,10 @@ void Grid::on_scroll(WsBar bar, uintptr_t wparam) {
 }
 
 void Grid::on_scrolled(WsPoint before) {
-    const WsPoint now = scroll_origin();
     invalidate();
-    list_.close();
     settle_editor();
+    close_list();
+    const WsPoint now = scroll_origin(); // The event for the text may have scrolled too.
     if (const std::optional<Line> top = lines().at(now.y); now.y != before.y)
         object_.notify(RbEvent::ScrollVertical, {top ? top->row : 0});
     if (constexpr int32_t ONLY_PANE = 1; now.x != before.x)
@@ -373,12 +376,12 @@ void Grid::on_scrolled(WsPoint before) {
 
 // A scroll bar that comes or goes is no event.
 void Grid::on_resize(WsSize size) {
-    list_.close();
     columns_.reset();
     unsettle();
     const WsSize outer = ws_window_rect(window()).size();
     if (std::exchange(outer_size_, outer) == outer)
         return;
+    list_.close();
     const int32_t kind = ws_is_minimized(window())   ? SIZE_MINIMIZED
                          : ws_is_maximized(window()) ? SIZE_MAXIMIZED
                                                      : SIZE_RESTORED;
