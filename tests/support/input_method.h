@@ -30,7 +30,6 @@ public:
         XSetSelectionOwner(display, name, window, CurrentTime);
         XChangeProperty(display, DefaultRootWindow(display), atom("XIM_SERVERS"), XA_ATOM, 32,
                         PropModeReplace, reinterpret_cast<const unsigned char*>(&name), 1);
-        XAutoRepeatOff(display); // A busy test holds keys for long.
         XSync(display, False);
         thread = std::thread([this] { serve(); });
     }

@@ -128,8 +128,10 @@ private:
             prctl(PR_SET_PDEATHSIG, SIGTERM);
             dup2(ends[1], STDOUT_FILENO);
             dup2(open("/dev/null", O_WRONLY), STDERR_FILENO);
+            // Keys don't repeat, since a busy test holds them for long.
             execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", screen.c_str(), "-fbdir",
-                   folder.c_str(), "-noreset", "-nocursor", "-nolisten", "tcp", "-extension", "GLX", nullptr);
+                   folder.c_str(), "-noreset", "-nocursor", "-nolisten", "tcp", "-extension", "GLX", "-r",
+                   nullptr);
             _exit(EXIT_FAILURE);
         }
         close(ends[1]);

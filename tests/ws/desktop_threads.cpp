@@ -231,8 +231,11 @@ TEST(Desktop, TextThatWaitsAndTextThatIsComposedGoOnInTheNextWindow) {
             desktop.press("a b Return c");
             EXPECT_TRUE(eventually([&] { return method.composes(1); }));
             WsMessage message = {};
-            while (message.number != WM_CHAR && ws_peek(&message, WsPeek::Remove))
-                ws_dispatch(message);
+            EXPECT_TRUE(eventually([&] {
+                if (ws_peek(&message, WsPeek::Remove))
+                    ws_dispatch(message);
+                return message.number == WM_CHAR;
+            }));
             ws_post(notes.window, WM_USER + 1);
             EXPECT_TRUE(ws_peek(&message, WsPeek::Remove));
             next = ws_create_window(

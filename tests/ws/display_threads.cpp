@@ -256,7 +256,7 @@ TEST_F(Display, KeysAreKnownWithoutTheServersKeyboardExtension) {
     desktop.press("a ctrl+s BackSpace Tab exclam End");
     EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 17 ''; key 83 '' ctrl; key 8 ''; key 9 ''; "
                                             "key 16 ''; key 49 '!' shift; key 35 ''; ");
-    desktop.shell("setxkbmap -layout de,us; xdotool key ISO_Level3_Shift+24 keydown s");
+    desktop.shell("setxkbmap -layout de,us; xdotool key ISO_Level3_Shift+24; xset r on; xdotool keydown s");
     EXPECT_EQ(events.until("key 83 's'", "key"), "key 81 '@'; ");
     EXPECT_EQ(events.until("key 83 's'"), ""); // It is held, and not pressed again.
     desktop.shell("xdotool keyup s");
@@ -606,8 +606,8 @@ TEST_F(Composing, AKeyIsTypedAlthoughTheProgramEndsWithoutAnAnswer) {
     method->hang_at_next_key();
     desktop.press("1");
     EXPECT_TRUE(eventually([&] { return method->hangs(); }));
-    desktop.click({150, 160});
     method.reset();
+    desktop.click({150, 160});
     EXPECT_EQ(events.until("button 0 down 1 150,160", "key"), "key 49 '1'; ");
 }
 
