@@ -1,7 +1,8 @@
 // An input method's program, as for Japanese. It composes small letters until Return, which writes them
-// large, or until any other key, which then goes back to the application. Alt+` is a key of its own. Like
-// real ones it sends the next key back only when the application has acknowledged the last, and forgets the
-// keys of a context that has gone. Xlib's macros would spoil other headers, so this one is included last.
+// large, or until any other key, which then goes back to the application. A k writes them too, and begins the
+// next syllable, as in Korean. Alt+` is a key of its own. Like real ones it sends the next key back only when
+// the application has acknowledged the last, and forgets the keys of a context that has gone. Xlib's macros
+// would spoil other headers, so this one is included last.
 #pragma once
 
 #include <atomic>
@@ -211,13 +212,15 @@ private:
             return;
         if (key[TYPE] == KeyPress && !IsModifierKey(symbol)) {
             if (symbol >= XK_a && symbol <= XK_z && !(key[STATE] & (ControlMask | Mod1Mask))) {
+                if (symbol == XK_k && !composed.empty())
+                    write_composed(context);
                 composed += static_cast<char>(symbol - XK_a + 'A');
                 length = composed.size();
                 return;
             }
             length = 0;
-            if (const std::string text = std::exchange(composed, ""); !text.empty()) {
-                write(COMMIT, Bytes().add16(METHOD).add16(context).add16(IS_TEXT).add_text(text));
+            if (!composed.empty()) {
+                write_composed(context);
                 if (symbol == XK_Return)
                     return;
             }
@@ -226,6 +229,11 @@ private:
         write(FORWARD_EVENT,
               Bytes().add16(METHOD).add16(context).add16(WANTS_ACKNOWLEDGEMENT).add16(0).add(key));
         keys_sent_back++;
+    }
+
+    void write_composed(uint8_t context) {
+        write(COMMIT,
+              Bytes().add16(METHOD).add16(context).add16(IS_TEXT).add_text(std::exchange(composed, "")));
     }
 
     // A long message lies in a property of the application's window.

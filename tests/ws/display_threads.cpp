@@ -563,6 +563,13 @@ TEST_F(Composing, ATextIsEnteredWhereItWasComposed) {
     EXPECT_EQ(events.until("focus 2", "key"), "key 'G' for 1; ");
 }
 
+// The program is still busy with the first key when the click has already come.
+TEST_F(Composing, ASyllableThatEndsTheLastOneIsEnteredBeforeAClick) {
+    events.at_next_key([&] { desktop.shell("xdotool key --delay 0 a k mousemove 150 160 click 1"); });
+    desktop.press("1");
+    EXPECT_EQ(events.until("button 0 down 1 150,160", "key"), "key 49 '1'; key 'A'; key 'K'; ");
+}
+
 TEST_F(Composing, KeysThatTypeNoTextGoPastTheProgram) {
     display->set_typing(FIRST, false);
     desktop.press("a dead_circumflex o End");

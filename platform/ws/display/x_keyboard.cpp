@@ -214,7 +214,7 @@ bool XKeyboard::handle_event(XEvent& event) {
     const bool with_alt =
         event.type == KeyPress && event.xkey.state & Mod1Mask && !method.has_sent(event.xkey);
     const bool is_mnemonic = with_alt && g_unichar_isprint(XLookupKeysym(&event.xkey, 0));
-    const bool ends_text = is_mnemonic && finish_composing(0, XClock::now());
+    const bool ends_text = is_mnemonic && finish_composing(0);
     const uint32_t key = with_alt ? key_of_event(event.xkey) : NO_KEY;
     if (with_alt && !is_modifier(key) && !held[key])
         report_withheld(); // The method may use it, or the layer not know it.
@@ -276,7 +276,7 @@ void XKeyboard::handle_focus(const XFocusChangeEvent& event, XTopWindow& window)
     if (event.type == FocusIn) {
         // Where the layer itself moves the keys, it also says what becomes of the text.
         if (!was_asked_for && last_focused != window.handle)
-            finish_composing(last_focused, XClock::now());
+            finish_composing(last_focused);
         focused = window.id();
         last_focused = window.handle;
         loss_deadline = X_NEVER;
@@ -308,7 +308,7 @@ void XKeyboard::keep_deadlines() {
 
 void XKeyboard::report_loss() {
     loss_deadline = X_NEVER;
-    finish_composing(last_focused, XClock::now());
+    finish_composing(last_focused);
     method.leave();
     held.reset();
     x.user_is_elsewhere = lost_to_other_program;

@@ -21,8 +21,8 @@ public:
     void forget(const XTopWindow& window); // before it goes
 
     // What is being composed belongs where it was typed. So the method is made to finish it when the user
-    // goes elsewhere, unless it was begun after that moment. False when there was nothing.
-    bool finish_composing(WsWindow place, XClock::time_point moment);
+    // goes elsewhere, unless it was begun after a given moment. False when there was nothing.
+    bool finish_composing(WsWindow place, XClock::time_point moment = X_NEVER);
     void set_typing(const XTopWindow& window, bool typing);
     void set_caret(WsPoint foot) { method.set_caret(foot); } // on the screen
 

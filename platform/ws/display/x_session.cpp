@@ -155,7 +155,7 @@ void XSession::handle_event(XEvent& event) {
     case FocusOut: return keyboard.handle_focus(event.xfocus, top);
     case ButtonPress:
         if (event.xbutton.button <= Button3) // The wheel has the others.
-            keyboard.finish_composing(0, XClock::now());
+            keyboard.finish_composing(0);
         [[fallthrough]];
     case ButtonRelease:
     case MotionNotify:
