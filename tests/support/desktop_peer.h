@@ -34,15 +34,28 @@ public:
         return next(ClientMessage).xclient.data.l[1] & 1;
     }
 
-    // Sends the window at a point a key that no keyboard has. Only input methods mean something by it.
-    void send_no_key(int32_t x, int32_t y) {
-        XEvent event = {};
-        event.xkey.type = KeyPress;
-        event.xkey.root = DefaultRootWindow(display);
+    // Sends the window at a point what the server sends it when the user types.
+    struct Key {
+        unsigned code = 0;
+        unsigned state = 0;
+        Time time = CurrentTime;
+        int type = KeyPress;
+    };
+    void send_keys(int32_t x, int32_t y, std::initializer_list<Key> keys) {
+        const Window root = DefaultRootWindow(display);
         int inner_x, inner_y;
-        XTranslateCoordinates(display, event.xkey.root, event.xkey.root, x, y, &inner_x, &inner_y,
-                              &event.xkey.window);
-        XSendEvent(display, event.xkey.window, False, KeyPressMask, &event);
+        Window target = None;
+        XTranslateCoordinates(display, root, root, x, y, &inner_x, &inner_y, &target);
+        for (const Key& key : keys) {
+            XEvent event = {};
+            event.xkey.type = key.type;
+            event.xkey.root = root;
+            event.xkey.window = target;
+            event.xkey.time = key.time;
+            event.xkey.state = key.state;
+            event.xkey.keycode = key.code;
+            XSendEvent(display, target, False, KeyPressMask, &event);
+        }
         XSync(display, False);
     }
 

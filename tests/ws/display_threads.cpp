@@ -115,6 +115,14 @@ protected:
         events.until("focus 1");
     }
 
+    void open_untrusted() {
+        const std::string file = desktop.shell("xauth -f u generate $DISPLAY . untrusted; printf %s $PWD/u");
+        setenv("XAUTHORITY", file.c_str(), true);
+        display.reset();
+        display = ws_graphics()->open_desktop(events);
+        unsetenv("XAUTHORITY");
+    }
+
     void open(WsWindow window, const WsDisplayWindow& state, WsColor color) {
         display->show(window, state);
         paint(window, state.rect, color);
@@ -225,7 +233,7 @@ TEST_F(Display, KeysBringTheirNumbersAndText) {
 }
 
 TEST_F(Display, AnotherProgramsKeyWithoutACodeIsNoText) {
-    DesktopPeer().send_no_key(150, 160);
+    DesktopPeer().send_keys(150, 160, {{.code = 0}}); // Only input methods mean something by it.
     desktop.press("a End");
     EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 35 ''; ");
 }
@@ -264,15 +272,67 @@ TEST_F(Display, KeysAreKnownWithoutTheServersKeyboardExtension) {
     events.until("key '['"); // That key has an accent without AltGr.
 }
 
+TEST_F(Display, KeysAreKnownAsOtherServersWithoutTheExtensionSendThem) {
+    constexpr unsigned RIGHT_ALT = 108, LETTER_Q = 24, LETTER_S = 39, SPARE = 191;
+    display.reset();
+    setenv("XKB_DISABLE", "1", true);
+    SetUp();
+    unsetenv("XKB_DISABLE");
+    DesktopPeer peer;
+    const auto type = [&](std::initializer_list<DesktopPeer::Key> keys) {
+        peer.send_keys(150, 160, keys);
+    };
+
+    // The second layout is chosen. Its AltGr may be an Alt key in the first one.
+    for (const auto& [layouts, typed] :
+         {std::pair("us,de,fr", "key 81 '@'"), std::pair("de,fr", "key 65 'æ'")}) {
+        desktop.shell(std::string("setxkbmap -layout ") + layouts);
+        type({{.code = RIGHT_ALT, .state = Mod5Mask},
+              {.code = LETTER_Q, .state = Mod5Mask},
+              {.code = RIGHT_ALT, .state = Mod5Mask, .type = KeyRelease}});
+        EXPECT_EQ(events.until(typed, "key"), "");
+    }
+
+    // Behind a viewer each repetition of a held key has its own time, and Tab with Shift is another key.
+    type({{.code = LETTER_S, .time = 100},
+          {.code = LETTER_S, .time = 130, .type = KeyRelease},
+          {.code = LETTER_S, .time = 132}});
+    events.until("key 83 's'");
+    EXPECT_EQ(events.until("key 83 's'"), "");
+    desktop.shell("xkbcomp -w 0 - $DISPLAY", R"(xkb_keymap {
+        xkb_keycodes { include "evdev" }; xkb_types { include "complete" }; xkb_compat { include "complete" };
+        xkb_symbols { include "pc+us" key <FK13> { [ ISO_Left_Tab ] }; }; };)");
+    type({{.code = SPARE, .state = ShiftMask}});
+    events.until("key 9 '' shift");
+}
+
 TEST_F(Display, AManagerIsAskedForNothingOverAnUntrustedConnection) {
     desktop.start_manager();
-    const std::string file = desktop.shell("xauth -f u generate $DISPLAY . untrusted; printf %s $PWD/u");
-    setenv("XAUTHORITY", file.c_str(), true);
-    display.reset();
-    display = ws_graphics()->open_desktop(events);
-    unsetenv("XAUTHORITY");
+    open_untrusted();
     EXPECT_FALSE(display->can_minimize());
     EXPECT_FALSE(display->begin_drag(FIRST, HTCAPTION, {150, 110}));
+}
+
+TEST_F(Display, AManagerItselfGivesTheKeysToANewWindowOverAnUntrustedConnection) {
+    open_untrusted();
+    open(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"}, RED);
+    desktop.click({150, 160});
+    events.until("button 0 up 1 150,160");
+    DesktopPeer manager;
+    manager.manage_windows();
+    display->show(SECOND, {.rect = {400, 100, 500, 200}, .title = u"second"});
+    manager.frame_next_window(400, 100, [] {});
+    events.until("focus 2");
+}
+
+TEST_F(Display, AManagerLearnsOfAnOwnerThatIsShownLater) {
+    display->hide(FIRST);
+    open(SECOND,
+         {.rect = {400, 100, 500, 200}, .title = u"second", .role = WsDisplayRole::Owned, .owner = FIRST},
+         BLUE);
+    open(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"}, RED);
+    const std::string owner = desktop.shell("printf %x $(xdotool search --name '^first$')");
+    desktop.shell("xprop -id $(xdotool search --name '^second$') WM_TRANSIENT_FOR | grep " + owner);
 }
 
 TEST_F(Display, TheMouseIsHeardOutsideOnlyWhileItIsHeld) {

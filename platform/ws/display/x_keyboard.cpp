@@ -44,6 +44,7 @@ constexpr struct {
     {XK_KP_Divide, VK_DIVIDE},
     {XK_BackSpace, VK_BACK},
     {XK_Tab, VK_TAB},
+    {XK_ISO_Left_Tab, VK_TAB}, // Some servers have a key of its own for Tab with Shift.
     {XK_Escape, VK_ESCAPE},
     {XK_space, VK_SPACE},
     {XK_Shift_L, VK_SHIFT},
@@ -128,15 +129,19 @@ uint32_t key_of(XKeyEvent event, bool has_extension) {
     };
     if (const KeySym shifted = symbol(layout, 1); shifted >= XK_0 && shifted <= XK_9)
         return key_of_symbol(shifted);
+    if (symbol(layout, 0) == XK_ISO_Level3_Shift)
+        return NO_KEY; // In another layout it may be an Alt key, which would open the menu.
     uint32_t key = key_of_symbol(symbol(layout, 0));
     for (int group = 0; group < groups && key == NO_KEY; group++)
         key = key_of_symbol(symbol(group, 0));
     return key;
 }
 
-// The server sends the press right after the release, but it may come a little later.
+// The server sends the press right after the release, but it may come a little later. One that gets its keys
+// from a viewer may also give the two different times.
 bool is_repetition(const XKeyEvent& release) {
     constexpr int LONGEST_GAP_MS = 50;
+    constexpr Time LONGEST_STEP_MS = 10; // No finger is that fast.
     pollfd source = {ConnectionNumber(release.display), POLLIN, 0};
     if (XEventsQueued(release.display, QueuedAfterReading) == 0)
         poll(&source, 1, LONGEST_GAP_MS);
@@ -144,7 +149,8 @@ bool is_repetition(const XKeyEvent& release) {
         return false;
     XEvent next;
     XPeekEvent(release.display, &next);
-    return next.type == KeyPress && next.xkey.keycode == release.keycode && next.xkey.time == release.time;
+    return next.type == KeyPress && next.xkey.keycode == release.keycode &&
+           next.xkey.time - release.time <= LONGEST_STEP_MS;
 }
 
 // A window manager that uses a button or the wheel with Alt may take it without a sign to the window. But the

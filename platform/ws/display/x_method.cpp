@@ -207,7 +207,7 @@ void XInputMethod::attend() {
 
 void XInputMethod::leave() {
     catch_up();
-    has_alt_gr = false; // The other program hears of its release.
+    third_level = NO_LEVEL; // The other program hears of its release.
     if (std::exchange(attends, false))
         ask([&] { XUnsetICFocus(program.context); });
 }
@@ -281,8 +281,7 @@ void XInputMethod::pass(XKeyEvent key, bool types_text) {
             bury(); // What was typed before comes first.
         if (!attends)
             attend();
-        if (XLookupKeysym(&key, 0) == XK_ISO_Level3_Shift)
-            has_alt_gr = key.type == KeyPress;
+        note_alt_gr(key);
         const bool is_for_program = types_text && !owes_sign;
         if (is_for_program && !is_behind && caret_deadline != X_NEVER)
             tell_caret(); // A text may begin there, and is shown at once.
@@ -325,11 +324,26 @@ void XInputMethod::let_out(XKeyEvent& event, std::u16string text) {
     typed.push_back({event, std::move(text)});
 }
 
-// What AltGr makes of a key where Xlib doesn't know it. The server tells it beside the two groups.
+// Its modifier also stands for the keyboard's second group, and so tells that only before it is pressed. The
+// server tells what AltGr makes of a key beside the two groups, for the second one behind what the first has.
+void XInputMethod::note_alt_gr(XKeyEvent key) {
+    constexpr int BESIDE_GROUPS = 4, BEHIND_FIRST = 6;
+    const bool in_second = key.state & Mod5Mask;
+    const auto is_alt_gr = [&](bool second) {
+        return XLookupKeysym(&key, 2 * second) == XK_ISO_Level3_Shift;
+    };
+    if (!is_alt_gr(in_second))
+        return;
+    if (key.type == KeyRelease)
+        third_level = NO_LEVEL;
+    else if (third_level == NO_LEVEL)
+        third_level = in_second && is_alt_gr(false) ? BEHIND_FIRST : BESIDE_GROUPS;
+}
+
+// What AltGr makes of a key where Xlib doesn't know it.
 KeySym XInputMethod::third_symbol(XKeyEvent event) const {
-    constexpr int THIRD_LEVEL = 4;
-    return has_alt_gr && !x.has_keyboard_extension && event.state & Mod5Mask
-               ? XLookupKeysym(&event, THIRD_LEVEL + bool(event.state & ShiftMask))
+    return third_level != NO_LEVEL && !x.has_keyboard_extension && event.state & Mod5Mask
+               ? XLookupKeysym(&event, third_level + bool(event.state & ShiftMask))
                : NoSymbol;
 }
 

@@ -67,6 +67,7 @@ private:
     void gather();
     void let_out(XKeyEvent& event, std::u16string text);
     std::u16string text_of(XKeyEvent& event);
+    void note_alt_gr(XKeyEvent key);
     KeySym third_symbol(XKeyEvent event) const;
 
     XConnection& x;
@@ -78,8 +79,10 @@ private:
     static thread_local XInputMethod* reader;
     bool owes_sign = false; // It hangs, if this lasts. The keys go past it then.
     bool attends = false;
-    bool has_alt_gr = false; // It is held.
-    bool is_behind = false;  // It may have keys to answer.
+    bool is_behind = false; // It may have keys to answer.
+
+    static constexpr int NO_LEVEL = 0;
+    int third_level = NO_LEVEL; // While AltGr is held: where the server tells what that makes of a key.
 
     std::vector<XKeyEvent> unanswered; // what the program may still have got when it died
     std::vector<Typed> typed;

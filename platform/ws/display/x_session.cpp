@@ -37,6 +37,8 @@ Window XSession::id_of(WsWindow window) {
 void XSession::show(WsWindow window, const WsDisplayWindow& state) {
     const XTopWindow& top = windows.try_emplace(window, x, window, state, id_of(state.owner)).first->second;
     XDefineCursor(x.display, top.id(), mouse.cursor());
+    for (const auto& [handle, other] : windows) // What it owns may have been shown before it.
+        other.follow_owner(window, top.id());
 }
 
 void XSession::change(WsWindow window, const WsDisplayWindow& before, const WsDisplayWindow& state) {

@@ -126,8 +126,9 @@ void XTopWindow::introduce() {
     x.set_numbers(window, "WM_PROTOCOLS", XA_ATOM, {x.atom("WM_DELETE_WINDOW")});
     x.set_numbers(window, "_NET_WM_PID", XA_CARDINAL, {static_cast<unsigned long>(getpid())});
     // The layer says which window gets the keys. A manager gives them to each new one by itself, even when
-    // the layer has long passed them back to who is typing.
-    if (x.input_time != CurrentTime || x.user_is_elsewhere)
+    // the layer has long passed them back to who is typing. One that doesn't hear us has to, since the server
+    // then refuses the layer's own wish.
+    if (x.user_is_elsewhere || (x.input_time != CurrentTime && x.has_manager()))
         x.set_numbers(window, "_NET_WM_USER_TIME", XA_CARDINAL, {0});
     std::vector<unsigned long> states;
     if (shown.topmost)

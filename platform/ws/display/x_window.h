@@ -22,6 +22,12 @@ public:
     bool can_become(const WsDisplayWindow& state) const { return state.role == shown.role; }
     void change(const WsDisplayWindow& before, const WsDisplayWindow& state, Window owner);
 
+    // The owner has just got that window, above which the desktop is to keep this one.
+    void follow_owner(WsWindow owner, Window owner_id) const {
+        if (shown.owner == owner)
+            XSetTransientForHint(x.display, window, owner_id);
+    }
+
     void raise() { XRaiseWindow(x.display, window); }
     void activate();
     void minimize() { XIconifyWindow(x.display, window, x.visual.screen); }
