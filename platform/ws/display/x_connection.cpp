@@ -103,6 +103,7 @@ XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
         display, [](Display*, void* self) { static_cast<XConnection*>(self)->lose(); }, this);
     empty_answer = message(None, "_XIM_PROTOCOL", {});
     empty_answer.xany.display = display;
+    answers_at_loss = {empty_answer, message(None, "_XIM_XCONNECT", {})};
     XSelectInput(display, root, StructureNotifyMask);
     XEvent echo = message(root, "KX_ECHO", {});
     XSendEvent(display, root, False, StructureNotifyMask, &echo);
@@ -115,7 +116,8 @@ void XConnection::lose() {
     lost = true;
     for (XEvent event; XQLength(display) > 0;)
         XNextEvent(display, &event);
-    XPutBackEvent(display, &empty_answer);
+    for (XEvent& answer : answers_at_loss)
+        XPutBackEvent(display, &answer);
 }
 
 XConnection::~XConnection() {

@@ -42,6 +42,7 @@ public:
 
     // Xlib waits for ever for an answer of an input method that has gone. But it takes this message for one.
     XEvent empty_answer;
+    std::vector<XEvent> answers_at_loss; // all that Xlib may still wait for when the server goes
 
     Atom atom(const char* name); // The name is a literal.
 

@@ -79,7 +79,8 @@ void XInputMethod::watch() {
 
 // While Xlib connects to the program, it waits for other answers, too. So behind each of its requests the
 // program gives a sign of life, before which it has answered the request. If none comes, Xlib gets all that
-// it may wait for. They aren't refusals, since after one Xlib frees a text twice.
+// it may wait for. They aren't refusals, since after one Xlib frees a text twice. (It still does if the
+// server goes just while Xlib asks for the transport.)
 int XInputMethod::check_connecting(Display* display) {
     XSetAfterFunction(display, nullptr);
     const bool waits_for_server = LastKnownRequestProcessed(display) + 1 == NextRequest(display);
@@ -93,13 +94,13 @@ int XInputMethod::check_connecting(Display* display) {
     const Window asking = gone - 1; // Xlib has made it last.
     x.set_bytes(asking, x.atom("LOCALES"), x.atom("LOCALES"), "@locale=");
     x.set_bytes(asking, x.atom("TRANSPORT"), x.atom("TRANSPORT"), "@transport=X/");
-    XEvent answer = x.empty_answer;
-    XPutBackEvent(display, &answer);
-    answer.xclient.message_type = x.atom("_XIM_XCONNECT");
-    answer.xclient.data.l[0] = gone;
-    XPutBackEvent(display, &answer);
-    answer.xselection = {SelectionNotify, 0, False, display, asking, None, None, XA_STRING, CurrentTime};
-    XPutBackEvent(display, &answer);
+    XEvent connected = x.empty_answer, converted = {};
+    connected.xclient.message_type = x.atom("_XIM_XCONNECT");
+    connected.xclient.data.l[0] = gone;
+    converted.xselection = {SelectionNotify, 0, False, display, asking, None, None, XA_STRING, CurrentTime};
+    x.answers_at_loss = {x.empty_answer, connected, converted};
+    for (XEvent& answer : x.answers_at_loss)
+        XPutBackEvent(display, &answer);
     return 0;
 }
 
