@@ -102,7 +102,6 @@ XConnection::XConnection(Display* opened, const XVisualInfo& true_color)
     XSetIOErrorExitHandler(
         display, [](Display*, void* self) { static_cast<XConnection*>(self)->lose(); }, this);
     empty_answer = message(None, "_XIM_PROTOCOL", {});
-    empty_answer.xany.display = display;
     answers_at_loss = {empty_answer, message(None, "_XIM_XCONNECT", {})};
     XSelectInput(display, root, StructureNotifyMask);
     XEvent echo = message(root, "KX_ECHO", {});
@@ -196,6 +195,7 @@ std::vector<WsRect> XConnection::monitors() {
 XEvent XConnection::message(Window about, const char* type, std::initializer_list<unsigned long> items) {
     XEvent event = {};
     event.xclient.type = ClientMessage;
+    event.xclient.display = display;
     event.xclient.window = about;
     event.xclient.message_type = atom(type);
     event.xclient.format = 32;
