@@ -1,4 +1,5 @@
 // What a process does that has neither a display nor a test door. Each test runs in a process of its own.
+#include "ws/dialogs/ws_message_box.h"
 #include "ws/draw/ws_draw.h"
 #include "ws/draw/ws_icon.h"
 #include "ws/draw/ws_painter.h"
@@ -73,6 +74,31 @@ TEST_F(WithoutDisplay, WindowsPaintForNobodyAndPrint) {
         return is_unseen && ws_get_pixel(picture.dc(), {89, 19}) == ws_color(COLOR_WINDOW);
     };
     EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true), "");
+}
+
+// The session ends just before their thread would wait, and again while they are asked, as when the display
+// goes then.
+TEST_F(WithoutDisplay, WindowsAreAskedOnceAboutTheSessionsEnd) {
+    static WsAnswer answer = IDNO;
+    const auto procedure = [](WsWindow window, uint32_t message, uintptr_t first, intptr_t second) {
+        if (message == WM_QUERYENDSESSION) {
+            ws_end_session();
+            answer = ws_message_box(window, u"Save it?", u"Notes", MB_YESNO);
+        }
+        return ws_default_proc(window, message, first, second);
+    };
+    const auto run = [&] {
+        unsetenv("DISPLAY");
+        ws_register_class({u"asking", procedure});
+        ws_create_window({u"asking", u"", nullptr, WS_POPUP, 0, {}});
+        int looks = 0; // The second comes when no message has been found.
+        return !ws_run_until([&] {
+            if (++looks == 2)
+                ws_end_session();
+            return false;
+        }) && answer == IDYES;
+    };
+    EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(true), "^Notes\nSave it\\?\n$");
 }
 
 // Boxes in place of letters tell nobody what is missing.

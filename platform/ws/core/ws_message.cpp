@@ -3,6 +3,7 @@
 #include "ws/screen/ws_compositor.h"
 #include "ws/ws_posted_text.h"
 #include "ws/ws_records.h"
+#include "ws/ws_screen.h"
 #include "ws/ws_test_door.h"
 
 // --- Queues ------------------------------------------------------------------------------------------------
@@ -364,7 +365,8 @@ bool run_loop(WsQueue& queue, const std::function<bool()>& done) {
             }
         } else if (!done()) { // Looking for a message runs procedures too.
             const WsIdleLoop idle = ws_idle_loop();
-            if (idle == WsIdleLoop::GivesUp)
+            // The session may have ended since the last look: then the windows are still to be asked.
+            if (idle == WsIdleLoop::GivesUp && !ws_session_end_interrupts())
                 return false;
             if (idle == WsIdleLoop::Waits && os_wait(news, ms_to_next_message(queue)) == OS_WAIT_FAILED)
                 return false;

@@ -60,6 +60,7 @@ struct WsWindowRecord {
     bool redraw = true;
     bool takes_files = false;
     bool modal = false;
+    bool is_told_of_end = false; // Its thread has heard that the user's session ends, or will.
 
     WsWindow last_focus = 0; // in a top-level window: what had the keyboard last
 

@@ -102,15 +102,22 @@ void end_thread() {
     ws_post_quit(0);
 }
 
-// For the threads that have such windows.
+// Tells each thread once that has a window of the wanted kind: at a log-out the display often goes while
+// windows are asked.
 void end_session(bool (*concerns)(const WsWindowRecord&)) {
     const auto lock = ws_lock();
     ws_note_lost_display();
     for (const auto& [thread, queue] : ws_shared().queues) {
-        if (std::ranges::any_of(queue->windows, [=](const auto& each) { return concerns(*each.second); })) {
-            queue->session_end_waits = true;
-            ws_queue_errand(*queue, end_thread);
-        }
+        const auto has_one = [&](bool (*counts)(const WsWindowRecord&)) {
+            return std::ranges::any_of(queue->windows,
+                                       [=](const auto& each) { return counts(*each.second); });
+        };
+        if (!has_one(concerns) || has_one([](const WsWindowRecord& window) { return window.is_told_of_end; }))
+            continue;
+        for (const auto& [handle, window] : queue->windows)
+            window->is_told_of_end = true;
+        queue->session_end_waits = true;
+        ws_queue_errand(*queue, end_thread);
     }
 }
 
