@@ -103,7 +103,7 @@ void end_thread() {
 }
 
 // Tells each thread once that has a window of the wanted kind: at a log-out the display often goes while
-// windows are asked.
+// windows are asked. They keep the mark, since a later run in the same thread has others and hears anew.
 void end_session(bool (*concerns)(const WsWindowRecord&)) {
     const auto lock = ws_lock();
     ws_note_lost_display();
