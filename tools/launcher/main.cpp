@@ -28,7 +28,8 @@ namespace {
 
 constexpr char ENGINE[] = "libkxvm126.so";
 constexpr char ENGINE_LIBRARY[] = "kxvm126.kxl"; // beside it
-constexpr int NO_ENGINE = 127;                   // as shells tell a program that isn't there
+constexpr char PACKAGED_ENGINE[] = "/usr/lib/kxvm126";
+constexpr int NO_ENGINE = 127; // as shells tell a program that isn't there
 constexpr int32_t SHOW_NORMAL = 1;
 constexpr char NOT_TAKEN[] = "not taken, since others can write there";
 
@@ -46,7 +47,8 @@ public:
                          program_name);
             return nullptr;
         }
-        if (looks_in(program.parent_path()) || looks_at_builder(program) || looks_in(KX_INSTALLED_ENGINE))
+        if (looks_in(program.parent_path()) || looks_at_builder(program) || looks_in(KX_INSTALLED_ENGINE) ||
+            looks_in(PACKAGED_ENGINE))
             return load(program_name);
         std::fprintf(stderr, "%s: the engine %s %s. Install it, or put it beside the program. Looked in:%s\n",
                      program_name, ENGINE, is_kept_away_ ? "can't be read" : "is missing", searched_.c_str());
