@@ -224,7 +224,7 @@ TEST(Loader, KeepsAWindowWorkingWhileTheListChanges) {
 }
 
 // As the generated code of the group w_native has it; the test's program is its library.
-extern "C" KX_API void getVtableInfo_w_native(COB_THIS*, uint32_t, const OB_VTABLE_INFO** out) {
+KX_API void getVtableInfo_w_native(COB_THIS*, uint32_t, const OB_VTABLE_INFO** out) {
     static constexpr OB_VTABLE_FUNC FUNCTIONS[] = {
         {slots::korvobject::on_destroy, [](COB_THIS* ctx, uint32_t) {
              return ++ctx->exit_code;

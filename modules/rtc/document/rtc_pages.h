@@ -23,8 +23,7 @@ public:
 
     // What was printed before header or footer got another height stays on its page: `begun` has the starts
     // of those pages, and of the one that follows them.
-    Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter,
-          std::vector<Start> begun = {{}});
+    Pages(const ByBand<Story>& stories, const Paper& paper, Typesetter& typesetter, std::vector<Start> begun);
     std::vector<Start> begun_after(size_t page) const;
 
     size_t count() const { return starts_.size(); }

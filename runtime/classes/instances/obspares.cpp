@@ -4,10 +4,15 @@
 #include "classes/routines/obgeneration.h"
 #include "engine/loop/rtsites.h"
 
-#include <sanitizer/asan_interface.h>
-
 #include <algorithm>
 #include <memory>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#else // Some compilers come without that header.
+#define ASAN_POISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
+#define ASAN_UNPOISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
+#endif
 
 // Nobody may use a spare. The sanitizer watches over what lies behind its record.
 static std::span<uint8_t> watched_memory(OB_SPARE* spare) {

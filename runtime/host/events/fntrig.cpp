@@ -83,7 +83,7 @@ std::optional<FN_POSTED_CALL> FN_POSTED_CALL::from_arguments(COB_THIS* ctx) {
     rt_wcs_lower(call.name_.data());
 
     if (arguments.has_more()) {
-        Parameters& parameters = call.parameters_.emplace();
+        Parameters& parameters = call.parameters_.emplace(Parameters()); // Clang takes no emplace() here.
         parameters.word = static_cast<uintptr_t>(arguments.next<FnLongPtr>());
         const auto value = arguments.next<FnValue>();
         if (value.type() == OB_STRING)
