@@ -709,6 +709,14 @@ TEST_F(Composing, NobodyWaitsForAProgramThatEndsWhileItIsMet) {
     events.until("lost");
 }
 
+TEST_F(Composing, NobodyWaitsForAProgramThatNeverHearsAnUntrustedConnection) {
+    open_untrusted();
+    open(FIRST, {.rect = {100, 100, 300, 200}, .title = u"first"}, RED);
+    desktop.with_window("first", "windowfocus");
+    desktop.press("a dead_circumflex o End");
+    EXPECT_EQ(events.until("up 35", "key"), "key 65 'a'; key 'ô'; key 35 ''; ");
+}
+
 TEST_F(Composing, AProgramThatWasTooSlowIsMetAgain) {
     method.reset();
     method.emplace().hang_at_next_context();

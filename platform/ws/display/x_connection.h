@@ -31,6 +31,7 @@ public:
     // is released before each repetition.
     const bool has_keyboard_extension;
 
+    bool reaches_desktop = false;    // The server drops the messages of an untrusted connection ("ssh -X").
     bool lost = false;               // Xlib's calls then do nothing.
     Time input_time = CurrentTime;   // of the user's last key or button
     bool user_is_elsewhere = false;  // He has turned from a window of ours to another program.
@@ -86,7 +87,6 @@ private:
     XEvent message(Window about, const char* type, std::initializer_list<unsigned long> items);
 
     std::map<std::string_view, Atom> atoms;
-    bool reaches_desktop = false; // The server drops the messages of an untrusted connection.
 };
 
 WsModifiers modifiers_of(unsigned state);

@@ -183,7 +183,8 @@ void XInputMethod::forget() {
     kept_since = X_NEVER;
 }
 
-// The program may be started later than the application, and end or hang while that runs.
+// The program may be started later than the application, and end or hang while that runs. It never hears an
+// untrusted connection, and Xlib would wait for ever.
 void XInputMethod::attend() {
     if (!own.method) {
         open(own, "@im=none");
@@ -192,7 +193,7 @@ void XInputMethod::attend() {
     }
     if (owes_sign)
         ask_for_sign(); // The one that was asked may have ended, and another have been started.
-    if (!program.method && answers()) {
+    if (!program.method && x.reaches_desktop && answers()) {
         attends = false; // It hasn't heard of the focus.
         watch();
         XSetAfterFunction(x.display, check_connecting);
