@@ -233,7 +233,6 @@ private:
         } else if (target == Target::Field) {
             instruction_.clear();
             field_data_.clear();
-            field_style_.reset();
         } else if (target == Target::ShapeProperty) {
             shape_property_.clear();
         } else if (target == Target::Shape) {
@@ -284,9 +283,13 @@ private:
                 }
             }
             break;
-        case Target::Instruction: instruction_ += units; break;
+        case Target::Instruction:
+            if (instruction_.find_first_not_of(u' ') == instruction_.npos)
+                field_style_ = style_of_text();
+            instruction_ += units;
+            break;
         case Target::FieldData:
-            if (!field_style_)
+            if (field_data_.empty())
                 field_style_ = style_of_text();
             field_data_ += units.starts_with(LINE_BREAK) ? PARAGRAPH_END : std::u16string_view(units);
             break;
@@ -329,10 +332,10 @@ private:
             passage().back().append(Run(std::move(inset), style));
     }
 
-    // Some writers give a look only to the text that the field shows.
+    // It looks like the text that it shows, or without any like its instruction, as AbiWord writes it.
     void finish_field() {
         if (auto inset = inset_of(std::exchange(instruction_, {}), std::exchange(field_data_, {})))
-            add_inset(std::move(*inset), std::exchange(field_style_, {}).value_or(style_of_text()));
+            add_inset(std::move(*inset), field_style_);
     }
 
     // One of a kind that can't be shown is left out.
@@ -539,7 +542,7 @@ private:
 
     std::u16string instruction_;
     std::u16string field_data_;
-    std::optional<Style> field_style_;
+    Style field_style_;
     std::u16string shape_property_; // the name of the one that is being read
     WsRect hidden_ = {};            // of the shape's picture, as uncropped_size takes it
     PendingPicture picture_;
