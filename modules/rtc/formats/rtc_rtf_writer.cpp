@@ -1,4 +1,5 @@
 #include "rtc/formats/rtc_formats.h"
+#include "shr/text/shr_bidi.h"
 
 namespace rtc {
 
@@ -17,6 +18,12 @@ std::vector<T> in_order(const std::map<T, int32_t>& table) {
     for (const auto& [entry, number] : table)
         entries[number] = entry;
     return entries;
+}
+
+// Whether word processors call the unit's script complex, as Hebrew, Arabic, Thai and most near them. To the
+// few others here, as Georgian, it makes no difference.
+constexpr bool is_complex(char16_t unit) {
+    return shr_bidi_text_test(unit) || (unit >= 0x0700 && unit < 0x1D00);
 }
 
 class Writer {
@@ -100,6 +107,20 @@ private:
         }
     }
 
+    // Other programs take the look of such a script, and of the digits behind it, from words of their own.
+    // The last two end what \rtlch says of the text's order. Without \ltrpar, AbiWord swaps Hebrew words.
+    void look_of_complex_script(const Style& style) {
+        word("rtlch");
+        word("af", number_in(faces_, style.face));
+        word("afs", style.half_points);
+        if (style.effects & BOLD)
+            word("ab");
+        if (style.effects & ITALIC)
+            word("ai");
+        word("ltrch");
+        word("ltrpar");
+    }
+
     // Some readers lose what follows a superscript that only \plain ends.
     void end_superscript(const Style& style) {
         if (style.effects & SUPERSCRIPT)
@@ -159,10 +180,13 @@ private:
     void passage(const Passage& passage, RtfKind kind) {
         for (const Paragraph& paragraph : passage) {
             format(paragraph.format);
+            const bool has_complex_script = std::ranges::any_of(paragraph.shown(), is_complex);
             for (const Run& run : paragraph.runs) {
                 const bool is_last = &run == &paragraph.runs.back();
                 out_ += is_last ? "" : "{";
                 style(run.style);
+                if (has_complex_script)
+                    look_of_complex_script(run.style);
                 if (run.field())
                     field(u"MERGEFIELD \"" + run.field()->name + u"\"", run.shown());
                 else if (run.page_number())
